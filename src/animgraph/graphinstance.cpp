@@ -113,8 +113,14 @@ void CAnimationGraphInstance::Update(const CTransform& transform, float previous
     const bool evaluatesLocally = settings.EvaluatesLocally() || settings.m_bOverrideAuthority;
     const CAnimParameterManagerUpdater* parameters = GetGraph().m_pParamListUpdater.Get();
     const bool goesOn = replay == ReplayStep::None && !m_pContext->m_pDemoManager->IsPlayingBack();
-    const bool wasAway = goesOn && (std::exchange(m_bWasAway, false) || begin >= m_flDataTime + 1);
-    if (wasAway && begin != m_flDataTime) GoOnAt(previousTime);
+    // The clock may go back to a time that the data has been at, as in a preview that plays a piece over and over. What
+    // was before that is another clock's.
+    const bool isElsewhere = begin >= m_flDataTime + 1 || begin + 1 <= m_flFirstTime || settings.m_bLargeTimeStep;
+    const bool wasAway = goesOn && (std::exchange(m_bWasAway, false) || isElsewhere);
+    const bool hasBreak = wasAway && (begin != m_flDataTime || settings.m_bLargeTimeStep);
+    constexpr float kStride = 20; // farther away, feet can't still stand where they did
+    bool isTeleported = hasBreak && (transform.position - settings.m_startingLocalToWorld.position).Length() > kStride;
+    if (hasBreak) GoOnAt(previousTime, transform);
     if (replay == ReplayStep::None) {
         settings.m_prevLocalToWorld = settings.m_startingLocalToWorld;
         settings.m_startingLocalToWorld = transform;
@@ -130,8 +136,9 @@ void CAnimationGraphInstance::Update(const CTransform& transform, float previous
             m_pNetVarStore->AcknowledgeAwake();
         }
         const float teleport = m_pNetVarStore->GetTeleportTime();
-        settings.m_bTeleported = followsServer ? teleport >= time : previousTime <= teleport && teleport <= time;
+        isTeleported |= followsServer ? teleport >= time : previousTime <= teleport && teleport <= time;
     }
+    settings.m_bTeleported = isTeleported;
 
     if (isReplayRecording) m_pDebugReplay->BeginFrame(*this);
     RunGraph(root, replay);
@@ -146,13 +153,18 @@ void CAnimationGraphInstance::Update(const CTransform& transform, float previous
     }
 }
 
-// After a time in which the data didn't go on, the character does so from where it was.
-void CAnimationGraphInstance::GoOnAt(float time) {
+// After a time in which the data didn't go on, the character does so from where it was, and turns as fast as then.
+void CAnimationGraphInstance::GoOnAt(float time, const CTransform& transform) {
     PerTickSettings_t& settings = GetSettings();
+    const Quaternion back = InvertCTransform({{}, 1, settings.m_startingLocalToWorld.orientation}).orientation;
+    const Quaternion lastTurn = QuaternionMultiply(back, settings.m_prevLocalToWorld.orientation);
+    settings.m_startingLocalToWorld = transform;
+    settings.m_startingLocalToWorld.orientation = QuaternionMultiply(transform.orientation, lastTurn);
     const float step = settings.m_flNextAnimTime - settings.m_flPrevAnimTime;
     settings.m_flNextAnimTime = m_flDataTime;
     settings.m_flPrevAnimTime = m_flDataTime - step;
     m_pContext->BringIntoOrder(time);
+    m_flFirstTime = time;
 }
 
 void CAnimationGraphInstance::RunGraph(const CAnimUpdateNodeBase* root, ReplayStep replay) {
@@ -183,7 +195,9 @@ void CAnimationGraphInstance::SetTime(float time) {
     if (!std::isfinite(time)) return;
     m_pContext->SetTimes(time, time);
     m_pContext->GetPoseRecipe().Reset();
-    if (!m_bWasAway) m_flDataTime = time; // whoever seeks moves the clock without what plays
+    if (m_bWasAway) return;
+    m_flDataTime = time; // whoever seeks moves the clock without what plays
+    m_flFirstTime = std::min(m_flFirstTime, time);
 }
 
 void CAnimationGraphInstance::UpdateRootMotion() {

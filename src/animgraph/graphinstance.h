@@ -140,7 +140,7 @@ public:
 private:
     enum class ReplayStep { None, NextFrame, SameFrame, Resimulation };
     ReplayStep TakeReplayStep(float& previousTime, float& time);
-    void GoOnAt(float time);
+    void GoOnAt(float time, const CTransform& transform);
     void ShowAllFrames(IAnimReplayProgress& progress);
     void RunGraph(const CAnimUpdateNodeBase* root, ReplayStep replay);
 
@@ -159,6 +159,7 @@ private:
     bool m_bPoseDirty = false;        // there was an update since the last pose
     bool m_bTagDispatchDirty = false; // and since the last DispatchEvents
     float m_flDataTime = 0;           // that the graph's data is of. The clock goes on without it in a recording
+    float m_flFirstTime = FLT_MAX;    // since when it has gone on without a break
     bool m_bWasAway = false; // the data didn't go on by itself until then: it was loaded, or a recording played
 };
 

@@ -301,7 +301,10 @@ public:
     virtual float GetInstanceParam() const = 0;
     virtual void SetInstanceParam(float seconds) = 0;
 
-    // A step of a second or more covers only its last tenth. Does nothing for places and times that are no numbers.
+    // A step of a second or more covers only its last tenth: after such a break the character goes on from where it
+    // was. So it does when the clock goes back to before it began, as that of a new level. Within the time that it has
+    // played, previews go back as they like, and show the same again. Does nothing for places and times that are no
+    // numbers.
     virtual void Update(const CTransform& transform, float previousTime, float time) = 0;
     virtual void AdvanceTime(const CTransform& transform, float time, bool absolute) = 0; // by that, or until then
     virtual void UpdateRootMotion() = 0;

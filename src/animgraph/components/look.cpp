@@ -25,6 +25,10 @@ void CLookComponentUpdater::AllocateInstanceData(CAnimInstanceDataBuilder& build
     if (m_bNetworkLookTarget) builder.AddNetVar(m_data, &LookData_t::m_vLookTarget, "vLookTarget");
 }
 
+void CLookComponentUpdater::RestoreInstanceState(CAnimUpdateContext& context) const {
+    context.Get(m_data).m_bHasLastYaw = false; // where it looked may be long ago
+}
+
 Vector CLookComponentUpdater::GetLookTarget(CAnimUpdateContext& context) const {
     return context.Get(m_data).m_vLookTarget;
 }
@@ -44,8 +48,8 @@ void CLookComponentUpdater::PreUpdate(CAnimUpdateContext& context) const {
     const Vector localDirection = QuaternionRotate(toCharacter.orientation, direction);
     if (const float elapsed = context.GetDeltaTime(); elapsed > 0) {
         const float yaw = GetHeading(direction);
-        const float turn = data.m_bHasLastYaw ? AngleDiff(yaw, data.m_flLastYaw) : 0;
-        SetParameterValue(context, m_hLookHeadingVelocity, turn / elapsed);
+        if (data.m_bHasLastYaw)
+            SetParameterValue(context, m_hLookHeadingVelocity, AngleDiff(yaw, data.m_flLastYaw) / elapsed);
         data.m_flLastYaw = yaw;
         data.m_bHasLastYaw = true;
     }

@@ -57,11 +57,6 @@ void CFootLockUpdateNode::Reset(CAnimUpdateContext& context, float startCycle) c
 
 // --- The update -----------------------------------------------------------------------------------------
 
-// Where the character was before says nothing about where it is now.
-static bool HasJumped(const CAnimUpdateContext& context) {
-    return context.GetSettings().m_bTeleported || context.GetSettings().m_bLargeTimeStep;
-}
-
 void CFootLockUpdateNode::PostUpdate(CAnimUpdateContext& context) const {
     FootLockInstanceData& data = context.Get(m_data);
     const PositionAndYaw_t root = GetRootAfterMovement(context, m_pChildNode.Get());
@@ -77,7 +72,7 @@ void CFootLockUpdateNode::PostUpdate(CAnimUpdateContext& context) const {
         const float blend = 5 * context.GetDeltaTime();
         weight = std::clamp(weight + (isReleased ? -blend : blend), 0.0f, 1.0f);
         if (foot.m_nFootIndex < 0 || foot.m_nFootIndex >= feet.Count()) continue;
-        const bool snap = returns || HasJumped(context);
+        const bool snap = returns || context.GetSettings().m_bTeleported;
         CFootStepper(*this, context, i).Update(root, feet[foot.m_nFootIndex], snap, data.m_bResetPending);
     }
     UpdateHipShift(context, root, feet);
@@ -143,7 +138,8 @@ void CFootLockUpdateNode::UpdateRootHeight(CAnimUpdateContext& context, float he
     FootLockInstanceData& data = context.Get(m_data);
     float offset = 0;
     if (m_bEnableRootHeightDamping) {
-        if (data.m_bResetPending || HasJumped(context)) data.m_flRootHeight = height; // wherever the character appears
+        if (data.m_bResetPending || context.GetSettings().m_bTeleported)
+            data.m_flRootHeight = height; // wherever the character appears
         const float damped = m_rootHeightDamping.GetDampedValue(
             data.m_flRootHeight, height, context.GetDeltaTime(), context.GetTimeScale());
         offset = std::max(std::min(damped - height, m_flMaxRootHeightOffset), m_flMinRootHeightOffset);

@@ -99,8 +99,7 @@ void CBlendUpdateNode::PreUpdate(CAnimUpdateContext& context) const {
     if (!evaluatesLogic && IsDamped()) return; // the value comes from the server
 
     if (ownsCycle) {
-        const bool wasSkipped =
-            GetLastUpdateId(context) + 1 < context.GetUpdateId() || context.GetSettings().m_bLargeTimeStep;
+        const bool wasSkipped = GetLastUpdateId(context) + 1 < context.GetUpdateId();
         if (wasSkipped && !WasResetThisUpdate(context)) data.m_cycle.Resume(context);
         data.m_cycle.Play(context, m_bLoop, true);
         if (!(data.m_cycle.m_flDuration > 0)) FollowChild(context);

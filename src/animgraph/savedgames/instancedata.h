@@ -68,8 +68,7 @@ struct PerTickSettings_t {
     FIELD(uint32_t, m_nRandomSeed, 0, .notStored = true)
     FIELD(int32_t, m_nLOD, 0, .notStored = true)                  // -1: level of detail is off
     FIELD(float, m_flInstanceParam, 1.0f / 64, .notStored = true) // seconds between two updates of the game
-    FIELD(bool, m_bLargeTimeStep, false,
-          .notStored = true) // cycles start anew: the update began only shortly before its end
+    FIELD(bool, m_bLargeTimeStep, false, .notStored = true)       // the update began only shortly before its end
     FIELD(bool, m_bGraphNetworked, false, .notStored = true)
     FIELD(bool, m_bOverrideAuthority, false,
           .notStored = true) // components decide and parameters accept all writes, whatever the role

@@ -46,7 +46,7 @@ float CNetworkedCycle::GetCycleAt(float time) const {
 void CNetworkedCycle::Update(CAnimUpdateContext& context, float cyclesPerSecond, bool evaluateLogic) {
     const bool wasSkipped = m_nLastUpdateId == 0xffffffff || m_nLastUpdateId + 1 < context.GetUpdateId();
     if (evaluateLogic) {
-        if (wasSkipped || context.GetSettings().m_bLargeTimeStep) Reset(context, GetCycle(), GetCycle());
+        if (wasSkipped) Reset(context, GetCycle(), GetCycle());
         m_flPrevCycleUnclamped = m_flCycleUnclamped;
         if (m_flCyclesPerSecond != 0) m_flCycleUnclamped = GetCycleAt(context.GetTime());
         if (cyclesPerSecond != m_flCyclesPerSecond) {

@@ -153,6 +153,14 @@ TEST(LookComponent, TellsWhereTheTargetIs) {
     test.Update(0.1f);
     EXPECT_NEAR(std::abs(test.Get(look.m_hLookHeading)), 180, 0.01f);
     EXPECT_NEAR(test.Get(look.m_hLookHeadingVelocity), 900, 1);
+
+    // Nobody knows how the target has moved in a break.
+    game.SetLookHeading(90);
+    test.time += 30;
+    test.Update(0.1f);
+    EXPECT_NEAR(test.Get(look.m_hLookHeadingVelocity), 900, 1);
+    test.Update(0.1f);
+    EXPECT_NEAR(test.Get(look.m_hLookHeadingVelocity), 0, 1);
 }
 
 TEST(VRInputComponent, WritesWhatTheHandDoes) {

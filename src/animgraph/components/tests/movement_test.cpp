@@ -19,8 +19,10 @@ struct MovementTest : NodeTest {
             motor->m_bDefault = true;
             movement->m_motors.push_back(CSmartPtr<CAnimMotorUpdaterBase>(motor));
         }
-        for (MovementParam param :
-             {MovementParam::MoveSpeed, MovementParam::GoalDistance, MovementParam::MoveHeading}) {
+        for (MovementParam param : {MovementParam::MoveSpeed,
+                                    MovementParam::GoalDistance,
+                                    MovementParam::MoveHeading,
+                                    MovementParam::TurnSpeed}) {
             auto* parameter = new CFloatAnimParameter;
             parameter->m_fMinValue = -1000, parameter->m_fMaxValue = 1000;
             parameter->m_bGraphWritable = false;
@@ -206,6 +208,23 @@ TEST(MovementComponent, FacesWhatTheGameWants) {
         test.Update();
         EXPECT_NEAR(test.Game().GetFacingHeading(), c.heading, 1e-3f);
     }
+}
+
+TEST(MovementComponent, TurnsAfterABreakAsFastAsBefore) {
+    MovementTest test;
+    float heading = 0;
+    auto turn = [&](float degrees) {
+        test.place.orientation = AxisAngleQuaternion(heading += degrees, {0, 0, 1});
+        test.Update();
+        return test.Context()
+            .GetParameterValue(test.movement->m_paramHandles[int(MovementParam::TurnSpeed)])
+            .Get<float>();
+    };
+    for (int i = 0; i < 3; ++i) turn(5);
+    EXPECT_NEAR(turn(5), 50, 0.5f);
+    test.time += 30;
+    EXPECT_NEAR(turn(120), 50, 0.5f);
+    EXPECT_NEAR(turn(-5), -50, 0.5f);
 }
 
 TEST(MovementComponent, ClientsFaceWhereTheServerSays) {

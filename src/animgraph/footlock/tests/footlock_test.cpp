@@ -39,6 +39,9 @@ TEST(FootLock, AStandingFootStaysWhereItIs) {
     EXPECT_THAT(test.AnkleAt(At(4)), IsNear(Vector(0, 0, 1), 0.05f));
     test.ResetNode();
     EXPECT_THAT(test.AnkleAt(At(4)), IsNear(Vector(4, 0, 1), 0.05f));
+    test.time += 30; // unseen, it goes far
+    EXPECT_THAT(test.AnkleAt(At(100)), IsNear(Vector(100, 0, 1), 0.05f));
+    EXPECT_THAT(test.AnkleAt(At(102)), IsNear(Vector(100, 0, 1), 0.05f));
 }
 
 TEST(FootLock, ABrokenLockHoldsAgainFromTheNextStepOnAlsoWhenNobodySawIt) {
@@ -158,6 +161,6 @@ TEST(FootLock, TheBodyFollowsAStepInHeightSlowly) {
     };
     EXPECT_NEAR(offset(5), -3, 1e-3f) << "one unit a tenth of a second would be too slow";
     EXPECT_NEAR(offset(5), -2, 1e-3f);
-    test.Context().GetSettings().m_bTeleported = true;
+    test.time += 30;
     EXPECT_EQ(offset(100), 0) << "the body arrives with the character";
 }

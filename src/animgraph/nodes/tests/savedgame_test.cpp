@@ -437,6 +437,7 @@ namespace {
 struct Break {
     const char* name;
     void (*leave)(SavedGameTest& test, CAnimGraphDebugReplay& replay);
+    float played = 0; // of it
 };
 
 void Wait(SavedGameTest& test) {
@@ -445,6 +446,8 @@ void Wait(SavedGameTest& test) {
 
 const Break kBreaks[] = {
     {"nobody updates it", [](SavedGameTest& test, CAnimGraphDebugReplay&) { test.time += 30; }},
+    {"one update covers it", [](SavedGameTest& test, CAnimGraphDebugReplay&) { test.Update(30); }, 0.1f},
+    {"the clock starts anew", [](SavedGameTest& test, CAnimGraphDebugReplay&) { test.time = 10; }},
     {"a recording plays",
      [](SavedGameTest& test, CAnimGraphDebugReplay&) {
          test.GetInstance().GetDemoManager().StartPlayback();
@@ -495,10 +498,17 @@ TEST(Break, CharactersGoOnFromWhereTheyWere) {
             replay->StartRecording();
             for (int i = 0; i < 3; ++i) test.Update(kStep), test.GetHeight();
             replay->StopRecording();
-            const float time = test.time;
+            float time = test.time;
             const CSmartPtr<CAnimationGraphInstance> twin = test.binding.CreateInstance(test.params);
             ASSERT_TRUE(twin->RestoreInstanceData(test.GetInstance().SaveInstanceData()));
             pause.leave(test, *replay);
+            if (pause.played > 0) { // and a little more, or loops would end right at a step
+                twin->Update(test.place, time, time + pause.played);
+                time += pause.played;
+                test.Update(0.01f);
+                twin->Update(test.place, time, time + 0.01f);
+                time += 0.01f;
+            }
             ExpectSameFuture(test, *twin, time, kStep);
         }
 }

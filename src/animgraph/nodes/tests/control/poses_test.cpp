@@ -218,7 +218,7 @@ TEST(JiggleBone, BonesLagBehindTheCharacter) {
         test.Update(0.1f, ahead);
         EXPECT_THAT(test.Pose(ahead)->GetLocalTransforms()[1].position, IsNear(Vector(10 + c.offset, 0, 0)))
             << "as far as it may";
-        test.instance->GetSettings().m_bTeleported = true;
+        test.time += 30; // unseen
         const CTransform elsewhere{{900, 0, 0}, 1, {}};
         test.Update(0.1f, elsewhere);
         EXPECT_THAT(test.Pose(elsewhere)->GetLocalTransforms()[1].position, IsNear(Vector(10, 0, 0)));
