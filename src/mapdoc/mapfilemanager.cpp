@@ -429,6 +429,15 @@ bool CMapFileManager::HasUnsavedChanges(const IMapFileReference& reference) cons
     return file && (holder->hasLostEdits || holder->changes > file->savedChanges);
 }
 
+std::vector<CMapFileManager::Unsaved_t> CMapFileManager::GetUnsavedMaps() const {
+    std::vector<Unsaved_t> maps;
+    for (const auto& file : m_Files)
+        for (const Holder& holder : file->holders)
+            if (holder.editedIn && (holder.hasLostEdits || holder.changes > file->savedChanges))
+                maps.push_back({file->path, holder.root});
+    return maps;
+}
+
 bool CMapFileManager::PushReferenceChanges(IMapFileReference& reference) {
     const auto [file, holder] = Find(reference);
     if (!file || holder->changes != file->changes) return false;

@@ -77,6 +77,13 @@ public:
     // any map. Nobody gets a copy of it, and it can't be saved in place of the map.
     void SetPrepared(const CMapDoc& document);
 
+    // All trees with edits that aren't on disk, also of those that nobody shows any longer. Their maps may be listed
+    // more than once: edits in two places don't come together.
+    struct Unsaved_t {
+        std::string path; // the full one
+        CMapRootElement* root;
+    };
+    std::vector<Unsaved_t> GetUnsavedMaps() const;
     // The maps of prefabs that were edited in the document, also of those that are deleted by now.
     bool HasEditedMaps(const CMapDoc& document) const;
     bool SaveEditedMaps(const CMapDoc& document);

@@ -55,6 +55,13 @@ struct PrefabEditsTest : MapDocTest {
         Do([&] { town.GetEditScopes().GetEditedContent()->GetChildNodes()[0]->SetOrigin({x, 0, 0}); });
         town.GetEditScopes().SetScopes({});
     }
+    // Of the rooms with edits that aren't on disk.
+    static std::string TellUnsavedLamps() {
+        std::string text;
+        for (const auto& [path, root] : g_pMapFileManager->GetUnsavedMaps())
+            if (path.ends_with("maps/room.kmap")) text += std::to_string(int(LampAt(root->m_World))) + " ";
+        return text;
+    }
     float LampOnDisk(const std::string& path = "maps/room.kmap") {
         m_Workspace.Write("content/village/maps/read.kmap", m_Workspace.Read("content/village/" + path));
         CMapDoc room(MAPDOC_NOT_INTERACTIVE);
@@ -116,12 +123,14 @@ TEST_F(PrefabEditsTest, AnEditInPlaceIsSavedWhateverBecomesOfThePrefab) {
                 const int steps = g_pDataModel->GetUndoRecordCount();
                 Do([&] { act(town, *prefab); });
                 EXPECT_TRUE(town.HasUnsavedChanges());
+                EXPECT_EQ(TellUnsavedLamps(), "2 ");
                 while (isUndone && g_pDataModel->GetUndoRecordCount() > steps) g_pDataModel->Undo();
                 if (isUndone && g_pDataModel->GetElement(handle)) {
                     EXPECT_EQ(LampAt(*prefab), 2);
                 }
                 ASSERT_TRUE(town.SaveMapFile());
                 EXPECT_EQ(LampOnDisk(), 2);
+                EXPECT_EQ(TellUnsavedLamps(), "");
                 if (isUndone && g_pDataModel->GetElement(handle)) {
                     while (LampAt(*prefab) == 2 && g_pDataModel->HasUndoData()) g_pDataModel->Undo();
                     ASSERT_TRUE(town.SaveMapFile());
