@@ -174,6 +174,17 @@ TEST_F(TileMeshTest, WhatIsStoredForPlacesInTilesFollowsTheirFaces) {
     EXPECT_TRUE(seen.path[0]->GetSeenParent()->HasAncestor(group));
 }
 
+TEST_F(TileMeshTest, PlacesInTilesAreFoundBelowAnotherTileMesh) {
+    const CUndoScope undo("Create");
+    CMapTileMesh* outer = MakeMesh(m_Map, 3);
+    CMapTileMesh* mesh = MakeMesh(m_Map, 1);
+    for (CMapTileMesh* tiled : {outer, mesh}) tiled->SetTileSetFile(0, "maps/tiles.kmap");
+    ASSERT_TRUE(outer->AddChild(mesh));
+    CMapPrefabSubInstance* tile = mesh->GetTiles(mesh->GetPolyMesh().GetAllFaces()[0])->GetNodes()[0];
+    CMapNode* stone = tile->GetTarget()->GetChildNodes()[0];
+    EXPECT_EQ(FindNodeByFullIDPath(*m_Map.GetWorld(), FormatFullIDPath({stone, {tile}})).node, stone);
+}
+
 TEST_F(TileMeshTest, TilesShowTheLightThatIsStoredForThem) {
     const CUndoScope undo("Create");
     CMapTileMesh* mesh = MakeMesh(m_Map, 1);
