@@ -88,7 +88,8 @@ bool CMapDoc::LoadMapFile(const char* path) {
 
 bool CMapDoc::SaveMapFile(const char* path, MapEncoding encoding) {
     const bool saved = g_pMapFileManager->SaveMapFile(*this, encoding, path);
-    return (path || g_pMapFileManager->SaveEditedMaps(*this)) && saved;
+    const bool isCopy = path && GetWorld() && !g_pMapFileManager->IsShownIn(path, *GetWorld());
+    return (isCopy || g_pMapFileManager->SaveEditedMaps(*this)) && saved;
 }
 void CMapDoc::ReleaseMapFile() { g_pMapFileManager->RemoveReference(*this); }
 

@@ -122,8 +122,8 @@ public:
 
     bool NewMap(const char* path);      // an empty one; nothing is written
     bool LoadMapFile(const char* path); // false, after a warning: what was open stays as it was
-    // Under another name when a path is given, which doesn't change the document's. Else with the maps of prefabs that
-    // were edited here. False, after a warning: something wasn't written.
+    // Under another name when another path is given, which doesn't change the document's. Else with the maps of prefabs
+    // that were edited here. False, after a warning: something wasn't written.
     bool SaveMapFile(const char* path = nullptr, MapEncoding encoding = MapEncoding::Binary);
     void ReleaseMapFile();
     // Of its own map, or of prefabs' maps that were edited here: SaveMapFile saves them all.

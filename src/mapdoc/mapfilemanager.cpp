@@ -202,14 +202,18 @@ static CMapRootElement* ReadTree(const std::string& path, MapEncoding& encoding)
 CMapRootElement* CMapFileManager::LoadOrCopy(MapFile& file, const CMapDoc* closing) {
     const CDisableUndo disableUndo;
     BeginEditing();
-    for (Holder& holder : file.holders) // also those that nobody sees now
-        if (IsNewest(file, holder) &&
-            (!closing || file.changes == file.savedChanges ||
-             (holder.editedIn != closing && holder.reference->GetHolderDocument() != closing)))
-            return CopyTree(*holder.reference, *holder.root, file.path);
+    const auto find = [&](const auto& test) {
+        const auto found = std::ranges::find_if(
+            file.holders, [&](const Holder& holder) { return IsNewest(file, holder) && test(holder); });
+        return found == file.holders.end() ? nullptr : &*found;
+    };
+    Holder* newest = find([](const Holder&) { return true; }); // also one that nobody sees now
+    const bool isDiscarded = closing && find([&](const Holder& holder) { return holder.editedIn == closing; });
+    if (isDiscarded) newest = FindNewestEdited(file, [&](const Holder& holder) { return holder.editedIn != closing; });
+    if (newest) return CopyTree(*newest->reference, *newest->root, file.path);
     file.time = g_pFullFileSystem->GetFileTime(file.path.c_str());
     CMapRootElement* root = ReadTree(file.path, file.encoding);
-    if (root) file.savedChanges = ++file.changes;
+    if (root && !isDiscarded) file.savedChanges = ++file.changes; // else once the document has closed
     return root;
 }
 

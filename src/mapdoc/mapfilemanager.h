@@ -120,6 +120,7 @@ private:
     MapFile* FindFile(const std::string& fullPath) const;
     MapFile& FindOrAddFile(const std::string& fullPath);
     void CloseWithoutHolders(const std::string& fullPath);
+    // Without the edits of a document that is about to close.
     CMapRootElement* LoadOrCopy(MapFile& file, const CMapDoc* closing = nullptr);
     // Whether the map on disk has become newer, and nobody has unsaved edits. All holders are outdated then.
     bool NoticeOtherPrograms(MapFile& file);

@@ -1,5 +1,6 @@
 #include "testmap.h"
 
+#include "common/tests/logcapture.h"
 #include "mapdoc/instances/editscopes.h"
 #include "mapdoc/instances/prefab.h"
 #include "mapdoc/properties.h"
@@ -143,34 +144,82 @@ TEST_F(PrefabEditsTest, AnEditInPlaceIsSavedWhateverBecomesOfThePrefab) {
             }
 }
 
-// For its file, a map gets its own values for a moment, and a prefab in it would show another map.
+TEST_F(PrefabEditsTest, EditsThatAreDiscardedAreNowhere) {
+    CMapDoc town(0, &m_Host), other(0, &m_Host);
+    ASSERT_TRUE(town.NewMap("maps/town.kmap") && other.NewMap("maps/other_town.kmap"));
+    CMapPrefab *prefab = nullptr, *otherPrefab = nullptr;
+    Do([&] { otherPrefab = &Place(other, "maps/room.kmap"); });
+    for (const char* next : {"maps/room.kmap", "maps/hall.kmap", ""}) { // what the same document opens then
+        SCOPED_TRACE(next);
+        Do([&] { prefab = &Place(town, "maps/room.kmap"); });
+        MoveLamp(town, *prefab, 2);
+        EXPECT_EQ(LampAt(*otherPrefab), 2);
+        if (*next) {
+            ASSERT_TRUE(town.LoadMapFile(next));
+            const auto inner = town.GetWorld()->GetAllChildrenOfType<CMapPrefab>(MAPWALK_SKIP_WORLDS);
+            EXPECT_EQ(inner.empty() ? LampAt(town.GetWorld()) : LampAt(*inner[0]), 1);
+            EXPECT_FALSE(town.HasUnsavedChanges());
+        }
+        town.ReleaseMapFile();
+        EXPECT_EQ(LampAt(*otherPrefab), 1);
+        ASSERT_TRUE(other.SaveMapFile());
+        EXPECT_EQ(LampOnDisk(), 1);
+        ASSERT_TRUE(town.NewMap("maps/town.kmap"));
+    }
+}
+
+TEST_F(PrefabEditsTest, OnlyADocumentThatIsSavedElsewhereLeavesThemUnsaved) {
+    CMapDoc town(0, &m_Host);
+    ASSERT_TRUE(town.NewMap("maps/town.kmap"));
+    CMapPrefab* prefab = nullptr;
+    Do([&] { prefab = &Place(town, "maps/room.kmap"); });
+    MoveLamp(town, *prefab, 2);
+    for (const auto& [path, saved] : {std::pair("maps/copy.kmap", 1), std::pair("maps/town.kmap", 2)}) {
+        ASSERT_TRUE(town.SaveMapFile(path));
+        EXPECT_EQ(LampOnDisk(), saved) << path;
+        EXPECT_EQ(town.HasUnsavedChanges(), saved == 1) << path;
+    }
+}
+
+// For its file, or for another value, a map gets its own values for a moment, and a prefab in it would show another
+// map.
 TEST_F(PrefabEditsTest, TheMapThatAVariableChoosesStaysWhileTheOneAroundItIsSavedOrCopied) {
     CMapDoc town(0, &m_Host);
     {
         const CDisableUndo disableUndo;
         CMapDoc hall;
         ASSERT_TRUE(hall.LoadMapFile("maps/hall.kmap") && town.NewMap("maps/town.kmap"));
+        hall.GetRootElement()->m_Variables->AddVariable("size", "float", "3");
         hall.GetRootElement()->m_Variables->AddVariable("which", "resource", "maps/room.kmap");
         hall.GetWorld()->GetChildNodes()[0]->BindVariable("Map File", "which");
         ASSERT_TRUE(hall.SaveMapFile());
     }
-    const CUndoScope undo("Test");
-    CMapPrefab& hall = Place(town, "maps/hall.kmap");
-    hall.SetVariableOverride("which", "maps/other.kmap");
-    town.GetEditScopes().SetScopes(FindRoom(hall));
+    CMapPrefab* hall = nullptr;
+    Do([&] {
+        hall = &Place(town, "maps/hall.kmap");
+        hall->SetVariableOverride("size", "8");
+        hall->SetVariableOverride("which", "maps/other.kmap");
+    });
+    town.GetEditScopes().SetScopes(FindRoom(*hall));
     const CMapWorld* shown = town.GetActiveWorld();
+    const LogCapture log;
     for (const float x : {2.0f, 3.0f}) {
-        town.GetActiveWorld()->FindNodeByName("lamp")->SetOrigin({x, 0, 0});
+        Do([&] { town.GetActiveWorld()->FindNodeByName("lamp")->SetOrigin({x, 0, 0}); });
         CMapDoc tool(MAPDOC_NOT_INTERACTIVE);
         ASSERT_TRUE(tool.LoadMapFile("maps/hall.kmap"));
         EXPECT_EQ(LampAt(*tool.GetWorld()->GetAllChildrenOfType<CMapPrefab>()[0]), 1);
         EXPECT_EQ(town.GetActiveWorld(), shown);
-        hall.GetTargetWorld()->GetChildNodes()[0]->SetOrigin({0, 0, x});
+        Do([&] { hall->GetTargetWorld()->GetChildNodes()[0]->SetOrigin({0, 0, x}); });
         ASSERT_TRUE(town.SaveMapFile());
         EXPECT_EQ(town.GetActiveWorld(), shown);
         EXPECT_EQ(LampOnDisk("maps/other.kmap"), x);
         EXPECT_EQ(LampOnDisk(), 1);
     }
+    Do([&] { hall->RemoveVariableOverride("size"); });
+    for (int i = 0; i < 5; ++i) g_pDataModel->Undo();
+    EXPECT_EQ(town.GetActiveWorld(), shown);
+    EXPECT_EQ(LampAt(shown), 1);
+    EXPECT_EQ(log.text, "");
 }
 
 // --- Values that a prefab gives to variables --------------------------------------------------------------
