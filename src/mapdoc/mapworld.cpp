@@ -135,6 +135,11 @@ static bool TakeIntoFile(CMapNode& node, DmFileId_t file) {
     return true;
 }
 
+void CMapWorld::AvoidNodeIDsOf(const CMapWorld& other) {
+    m_nNextNodeID = std::max(m_nNextNodeID, other.m_nNextNodeID);
+    m_nNextEntityNodeID = std::max(m_nNextEntityNodeID, other.m_nNextEntityNodeID);
+}
+
 void CMapWorld::AssignIdentity(CMapNode* node) {
     if (TakeIntoFile(*node, GetFileId())) node->m_nNodeID = 0;
     if (node->m_nNodeID < 2) node->m_nNodeID = m_nNextNodeID++;

@@ -66,7 +66,7 @@ public:
                                                          uint32_t flags = 0) const;
     CUtlVector<CMapWorld*> GetSubWorlds(bool onlyVisible = false) const; // of the prefabs in it, each once
     // Nodes that come from now on don't get the numbers that the other world's have, or had.
-    void AvoidNodeIDsOf(const CMapWorld& other) { m_nNextNodeID = std::max(m_nNextNodeID, other.m_nNextNodeID); }
+    void AvoidNodeIDsOf(const CMapWorld& other);
     int TakeNextEntityNodeID() { return m_nNextEntityNodeID++; } // for the key "nodeid" of AI nodes
 
     CMapWorldRayTracing& GetRayTracing(); // worldraytrace.h

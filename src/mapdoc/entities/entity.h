@@ -52,6 +52,7 @@ public:
     void CreateHelpers() override;
     void PostLoadFromFile() override;
     void PostCloneFixup(CMapNode& clone, const CloneMap& clones) const override;
+    void RemapReferences(const CloneMap& clones, bool dropOthers) override;
     void OnAddedToWorld(CMapWorld* world) override;
     void OnEdited(const MapNodeEdit_t& edit) override;
     bool GetPropertyInfo(const char* name, MapPropertyInfo_t& info) override;

@@ -47,10 +47,11 @@ static void LinkCopy(const CMapEntity& source, CMapEntity& copy) {
     const_cast<CMapEntity&>(source).SetKeyValue(path->linkKey, name.c_str());
 }
 
-// The copy's number. It gets it now when it still has that of the source, as nodes are copied in no certain order.
+// The copy's number. It gets one now when it still has that of the source, as nodes are copied in no certain order.
 static int RenumberCopy(const CMapEntity& source, CMapEntity& copy) {
     CMapWorld* world = copy.GetOwningWorld();
-    if (world && copy.GetKeyValueInt("nodeid") == source.GetKeyValueInt("nodeid"))
+    const int old = source.GetKeyValueInt("nodeid");
+    while (world && copy.GetKeyValueInt("nodeid") == old) // another map may have come to the same number
         copy.SetKeyValueInt("nodeid", world->TakeNextEntityNodeID());
     return copy.GetKeyValueInt("nodeid");
 }
@@ -61,16 +62,27 @@ void CMapEntity::PostCloneFixup(CMapNode& clone, const CloneMap& clones) const {
     if (!copy) return;
     if (clones.size() == 1) LinkCopy(*this, *copy);
     if (IsInfoNode(*this)) RenumberCopy(*this, *copy);
+}
+
+void CMapEntity::RemapReferences(const CloneMap& clones, bool dropOthers) {
+    CMapGameDataNode::RemapReferences(clones, dropOthers);
     if (!GetGameClass()) return;
     for (const CFGDVariable* variable : GetGameClass()->m_Variables) {
         const char* key = variable->m_Name.c_str();
         if (variable->m_Type.type != FGD_NODE_DEST || !GetKeyValue(key)) continue;
-        for (const auto& [source, other] : clones) {
-            const auto* node = ElementCast<CMapEntity>(const_cast<CMapNode*>(source));
-            auto* nodeCopy = ElementCast<CMapEntity>(other);
-            if (node && nodeCopy && IsInfoNode(*node) && node->GetKeyValueInt("nodeid", -1) == GetKeyValueInt(key, -2))
-                copy->SetKeyValueInt(key, RenumberCopy(*node, *nodeCopy));
-        }
+        const int number = GetKeyValueInt(key, -1);
+        const auto leadsTo = [number](const auto& pair) {
+            const auto* node = ElementCast<CMapEntity>(const_cast<CMapNode*>(pair.first));
+            return node && ElementCast<CMapEntity>(pair.second) && IsInfoNode(*node) &&
+                   node->GetKeyValueInt("nodeid", -2) == number;
+        };
+        const auto found = std::ranges::find_if(clones, leadsTo);
+        if (found != clones.end())
+            SetKeyValueInt(
+                key,
+                RenumberCopy(static_cast<const CMapEntity&>(*found->first), static_cast<CMapEntity&>(*found->second)));
+        else if (dropOthers)
+            SetKeyValueInt(key, -1);
     }
 }
 

@@ -24,9 +24,11 @@ static std::vector<CMapNode*> FindTargets(std::span<CMapNode* const> nodes) {
     return targets;
 }
 
-// Prefabs of one map, and a map that is opened again, have the same nodes with the same numbers.
-bool CTolmerClipboard::IsFrom(const CMapWorld& world) const {
-    return world.GetHandle() == m_hSourceWorld || g_pDataModel->GetFileName(world.GetFileId()) == m_SourceFile;
+// A map has the same nodes when it is opened again, and in each prefab that shows it.
+static std::string GetFileOf(const CMapWorld* world) {
+    const IMapFileReference* holder = world ? world->GetHolder() : nullptr;
+    const char* path = holder ? g_pMapFileManager->GetFilePath(*holder) : nullptr;
+    return path ? path : "";
 }
 
 void CTolmerClipboard::Copy(const CSelection& selection, const matrix3x4_t& frame) {
@@ -51,8 +53,7 @@ void CTolmerClipboard::Copy(const CSelection& selection, const matrix3x4_t& fram
         if (target->CanClone()) sources.push_back(target);
     // Keys that name a node which isn't copied must name no other one here, and the same when they come back.
     const CMapWorld* world = items.empty() ? nullptr : items[0].GetNode()->GetParentWorld();
-    m_hSourceWorld = world ? world->GetHandle() : DmElementHandle_t();
-    m_SourceFile = world ? g_pDataModel->GetFileName(world->GetFileId()) : "";
+    m_SourceFile = GetFileOf(world);
     if (world) m_Document.GetWorld()->AvoidNodeIDsOf(*world);
     const CUtlVector<CMapNode*> copies =
         m_Document.CloneObjects(sources, m_Document.GetWorld(), CMapDoc::CLONE_KEEP_REFERENCES);
@@ -77,7 +78,7 @@ CUtlVector<CMapNode*> CTolmerClipboard::Paste(CMapDoc& document, const matrix3x4
     // What the map has still isn't pasted again.
     if (!parent) parent = document.GetEditScopes().GetEditedContent();
     const CMapWorld* world = parent ? parent->GetOwningWorld() : nullptr;
-    const bool isBack = world && IsFrom(*world);
+    const bool isBack = world && GetFileOf(world) == m_SourceFile;
     CMapNode::CloneMap present;
     for (const Target& target : m_Targets) {
         auto* copy = g_pDataModel->GetElement<CMapNode>(target.copy);

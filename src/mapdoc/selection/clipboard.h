@@ -25,13 +25,10 @@ private:
         uint64_t original; // CMapNode::m_nReferenceID
         DmElementHandle_t copy;
     };
-    bool IsFrom(const CMapWorld& world) const; // what was copied
-
     CMapDoc m_Document;
     std::vector<DmElementHandle_t> m_Nodes;
     std::vector<Target> m_Targets;
-    DmElementHandle_t m_hSourceWorld;
-    CUtlString m_SourceFile;
+    std::string m_SourceFile; // of the map in which it was copied
     AABB_t m_Bounds, m_LocalBounds;
     matrix3x4_t m_Frame;
     MapSelectionMode m_nMode = MapSelectionMode::Groups;

@@ -263,6 +263,24 @@ TEST_F(EntityTest, CopiedLinksLeadToCopiedNodes) {
     EXPECT_GT(newFrom->GetKeyValueInt("nodeid"), to->GetKeyValueInt("nodeid"));
     EXPECT_EQ(newLink->GetKeyValueInt("from"), newFrom->GetKeyValueInt("nodeid"));
     EXPECT_EQ(newLink->GetKeyValueInt("to"), to->GetKeyValueInt("nodeid"));
+
+    for (const uint32_t flags : {uint32_t(0), uint32_t(CMapDoc::CLONE_KEEP_REFERENCES)}) {
+        CMapDoc other; // whose numbers begin anew
+        ASSERT_TRUE(other.NewMap("maps/other.kmap"));
+        if (flags) other.GetWorld()->AvoidNodeIDsOf(*m_Map.GetWorld());
+        CMapNode *const both[] = {to, link, from}, *const one[] = {to, link};
+        const auto follow = [&](std::span<CMapNode* const> copied, const char* key) {
+            const CUtlVector<CMapNode*> made = other.CloneObjects(copied, other.GetWorld(), flags);
+            const int number = ElementCast<CMapEntity>(made[1])->GetKeyValueInt(key);
+            for (int i = 0; i < made.Count(); ++i)
+                if (ElementCast<CMapEntity>(made[i])->GetKeyValueInt("nodeid", -2) == number) return i;
+            return number == from->GetKeyValueInt("nodeid") ? 100 : -1;
+        };
+        EXPECT_EQ(follow(both, "from"), 2);
+        EXPECT_EQ(follow(both, "to"), 0);
+        EXPECT_EQ(follow(one, "to"), 0);
+        EXPECT_EQ(follow(one, "from"), flags ? 100 : -1);
+    }
 }
 
 TEST_F(EntityTest, ARemovedNodeLeavesNoGap) {
