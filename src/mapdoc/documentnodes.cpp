@@ -153,7 +153,7 @@ static CMapNode* CloneTree(const CMapNode& source, DmFileId_t file, uint32_t fla
 }
 
 // Copies in another world than their sources show copies of what these show, and as many as do share one.
-static void CloneForeignTargets(CMapDoc& document, std::span<CMapNode* const> placed) {
+static void CloneForeignTargets(CMapDoc& document, std::span<CMapNode* const> placed, uint32_t flags) {
     std::unordered_map<const CMapNode*, CMapNode*> copies;
     const auto bring = [&](CMapNode& node) {
         auto* instance = ElementCast<CMapInstance>(&node);
@@ -161,7 +161,8 @@ static void CloneForeignTargets(CMapDoc& document, std::span<CMapNode* const> pl
         if (!target || target->IsWorld() || target->GetParentWorld() == node.GetParentWorld()) return;
         const auto [copy, isNew] = copies.emplace(target, nullptr);
         if (isNew)
-            for (CMapNode* made : document.CloneObjects(std::span(&target, 1), node.GetParentWorld()))
+            for (CMapNode* made : document.CloneObjects(
+                     std::span(&target, 1), node.GetParentWorld(), flags & CMapDoc::CLONE_KEEP_VALUES))
                 copy->second = made;
         instance->SetTarget(copy->second);
     };
@@ -177,6 +178,10 @@ CUtlVector<CMapNode*> CMapDoc::CloneObjects(std::span<CMapNode* const> sources, 
     const CUndoScope undo("Clone Nodes");
     ClonePairs pairs;
     CUtlVector<CMapNode*> placed;
+    const CMapWorld* world = parent ? parent->GetOwningWorld() : nullptr;
+    const auto isForeign = [&](const CMapNode* source) { return source && source->GetParentWorld() != world; };
+    const bool takesValues = world && !(flags & CLONE_KEEP_VALUES) && std::ranges::any_of(sources, isForeign);
+    const CMapOwnValues ownValues(takesValues ? world->GetRootElement() : nullptr);
     for (const CMapNode* source : sources) {
         const size_t first = pairs.size();
         CMapNode* clone = source ? CloneTree(*source, m_pRoot->GetFileId(), flags, pairs) : nullptr;
@@ -197,8 +202,10 @@ CUtlVector<CMapNode*> CMapDoc::CloneObjects(std::span<CMapNode* const> sources, 
         clone->RemapReferences(clones, isElsewhere && !(flags & CLONE_KEEP_REFERENCES));
         source->PostCloneFixup(*clone, clones);
     }
-    CloneForeignTargets(*this, placed);
     CMapRootElement* root = placed[0]->GetRootElement(); // a prefab's map has its own
+    if (takesValues && root && root->m_Variables)
+        for (CMapNode* clone : placed) root->m_Variables->ApplyToTree(*clone);
+    CloneForeignTargets(*this, placed, flags);
     if (root) root->MarkCopies(*root, clones);
     if (made) *made = std::move(clones);
     return placed;

@@ -159,6 +159,8 @@ public:
         CLONE_SKIP_UNLOADED = 8, // what isn't there in a prefab: CMapNode::LoadsIfNested
         // References to what wasn't copied stay also in another map, where they lead to nothing or to other nodes.
         CLONE_KEEP_REFERENCES = 16,
+        // What is bound to variables keeps its value in another map, which may have others of the same names.
+        CLONE_KEEP_VALUES = 32,
     };
     // Copies with all below them, next to their sources or below another parent. References between the sources become
     // references between the copies. Types may refuse: then there is one copy less.

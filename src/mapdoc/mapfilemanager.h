@@ -95,8 +95,8 @@ public:
     bool PushReferenceChanges(IMapFileReference& reference);
     // Gives it to all holders of that file who take it, also to this one.
     void UpdateReferences(const IMapFileReference& reference);
-    // For a node that leaves its document, and for one that joins a document. While undo may bring it back, its tree is
-    // kept for it, and never copied; else the file is closed.
+    // For a node that leaves its document, and for one that joins a document. While undo may bring it back, or its
+    // edits aren't saved, its tree is kept; else the file is closed.
     void HideReference(IMapFileReference& reference);
     // False: nothing was kept, or the node is in that map now.
     bool ShowReferenceAgain(IMapFileReference& reference);

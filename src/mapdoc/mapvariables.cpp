@@ -165,9 +165,9 @@ void CMapVariableSet::ApplyAllVariables(CMapWorld& world) {
     if (values != before) apply(values);
 }
 
-void CMapVariableSet::ApplyToNewNode(CMapNode& node) const {
-    CUtlVector<CMapNode*> nodes = node.GetAllChildren();
-    nodes.push_back(&node);
+void CMapVariableSet::ApplyToTree(CMapNode& top) const {
+    CUtlVector<CMapNode*> nodes = top.GetAllChildren();
+    nodes.push_back(&top);
     for (CMapNode* bound : nodes)
         for (int i = 0; i < std::min(bound->m_VariableNames.Count(), bound->m_VariableTargetKeys.Count()); ++i)
             if (const char* value = GetVariableValue(bound->m_VariableNames[i].String()))
@@ -212,7 +212,7 @@ CMapOwnValues::~CMapOwnValues() {
     const auto* root = g_pDataModel->GetElement<CMapRootElement>(m_hRoot);
     if (!root) return;
     const CDisableUndo disableUndo;
-    root->m_Variables->ApplyToNewNode(*root->m_World); // undo may have brought nodes with names of the prefab
+    root->m_Variables->ApplyToTree(*root->m_World); // undo may have brought nodes with names of the prefab
     if (IMapFileReference* holder = root->GetHolder()) holder->PostSave();
 }
 

@@ -58,7 +58,7 @@ public:
     // Gives the bound properties of all nodes in the world their values.
     void ApplyAllVariables(CMapWorld& world);
     // The same for a node that has come from another map, and all below it.
-    void ApplyToNewNode(CMapNode& node) const;
+    void ApplyToTree(CMapNode& top) const;
     // The same with a prefab's values for variables and choice groups, until the set's own are applied again. The
     // groups count more. While the map is edited there, entities keep their own names: others are made to refer to
     // these.
@@ -87,7 +87,8 @@ private:
 };
 
 // While it lives, the nodes of a map have the map's own values, also where a prefab shows others. Whoever edits the
-// variables, or what is bound to them, edits these.
+// variables, or what is bound to them, edits these. Who does so with many nodes holds one for all of them: each time,
+// the whole map goes back to the prefab's values.
 class CMapOwnValues {
 public:
     explicit CMapOwnValues(const CMapRootElement* root); // null: there is no map

@@ -137,7 +137,7 @@ bool CMapNode::AddChild(CMapNode* child) {
     m_Children.InsertBefore(index < 0 ? m_Children.Count() : index, child->GetHandle());
     if (!std::exchange(child->m_bMoving, false) && oldParent) {
         BringTargets(*child);
-        if (root && root->m_Variables) root->m_Variables->ApplyToNewNode(*child);
+        if (root && root->m_Variables) root->m_Variables->ApplyToTree(*child);
         const auto now = views.empty() ? views : FindViews(*child);
         for (size_t i = 0; now.size() == views.size() && i < views.size(); ++i)
             if (const auto* source = g_pDataModel->GetElement<CMapNode>(views[i].first))

@@ -364,6 +364,22 @@ TEST_F(PrefabValuesTest, WhatComesFromAnotherMapTakesThemUntilThatIsUndone) {
     g_pDataModel->Undo();
     EXPECT_STREQ(lamp->GetKeyValue("radius"), "6");
 
+    // So do copies.
+    CMapNode* source = lamp;
+    CMapDoc room(0, &m_Host);
+    ASSERT_TRUE(room.LoadMapFile("maps/room.kmap"));
+    m_Town.GetEditScopes().SetScopes({m_pPrefab});
+    for (const auto& [map, radius] : {std::pair(&room, "3"), std::pair(&m_Town, "8")}) {
+        CMapNode* copy = nullptr;
+        Do([&] { copy = map->CloneObjects({&source, 1}, map->GetActiveWorld())[0]; });
+        EXPECT_STREQ(static_cast<CMapGameDataNode*>(copy)->GetKeyValue("radius"), radius);
+        ASSERT_TRUE(map->SaveMapFile());
+        EXPECT_EQ(ReadRoom(), "a 3; b 1; button 1 -> b;  3; ");
+        g_pDataModel->Undo();
+        ASSERT_TRUE(map->SaveMapFile());
+    }
+    m_Town.GetEditScopes().SetScopes({});
+
     // The other way, it keeps the name that one has seen. When it comes back with that, nothing follows it.
     Do([&] { ASSERT_TRUE(m_Town.GetWorld()->AddChild(FindLamp(*m_pPrefab->GetTargetWorld(), "a"))); });
     ASSERT_TRUE(m_Town.SaveMapFile());
