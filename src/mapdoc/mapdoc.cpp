@@ -81,7 +81,6 @@ bool CMapDoc::LoadMapFile(const char* path) {
     ReportMapLoadProgress(MAPLOAD_END, 0);
     s_pLoadedDocument = outer;
     m_bLoading = false;
-    if (loaded) HideEndlessCopies(*GetWorld());
     FireEvent(kMapLoadPopScope);
     return loaded;
 }
@@ -128,6 +127,7 @@ void CMapDoc::SetRootElement(CMapRootElement* root, MapDataReason) {
         if (!HasFlag(MAPDOC_NO_CONVERSIONS)) ConvertModelStates();
         ReportMapLoadProgress(MAPLOAD_GENERATE, 0);
         UpdateDirtyProceduralObjects();
+        HideEndlessCopies(world);
         ReportMapLoadProgress(MAPLOAD_GENERATE, 1);
     }
     world.UpdateBounds();

@@ -77,7 +77,8 @@ void CMapInstance::RemapReferences(const CloneMap& clones, bool dropOthers) {
 // --- Who has to know ------------------------------------------------------------------------------------
 
 void CMapInstance::SetShowsContent(bool shows) {
-    if (std::exchange(m_bShowsContent, shows) == shows) return;
+    if (ShowsContent() == shows) return;
+    m_hNotShown = shows ? DmElementHandle_t() : m_Target.GetHandle();
     OnNodeChanged(MAPNODE_CHANGED);
 }
 

@@ -57,7 +57,7 @@ public:
     void SetOpen(bool open) override;
 
     // The editor may leave out what an instance shows. It isn't saved.
-    virtual bool ShowsContent() const { return m_bShowsContent; }
+    virtual bool ShowsContent() const { return !m_hNotShown || m_hNotShown != m_Target.GetHandle(); }
     void SetShowsContent(bool shows);
     // What it shows looks selected, whatever is selected. It isn't saved.
     bool IsHighlighted() const { return m_bHighlighted; }
@@ -107,8 +107,9 @@ private:
     void KeepStoredData(CMapRootElement& root, const CloneMap& copies) const;
     void TellContent();
     void TellScope();
-    DmElementHandle_t m_hShown; // before a change of the target
-    bool m_bOpen = false, m_bShowsContent = true, m_bHighlighted = false;
+    DmElementHandle_t m_hShown;    // before a change of the target
+    DmElementHandle_t m_hNotShown; // the target that is left out; another one is seen
+    bool m_bOpen = false, m_bHighlighted = false;
 };
 
 // Visits a node and everything below it, at every place where it is seen, with what instances show there. The matrix

@@ -4,6 +4,7 @@
 #include "iface/globals.h"
 #include "mapdoc/buildrecords.h"
 #include "mapdoc/editoroptions.h"
+#include "mapdoc/instances/copylimit.h"
 #include "mapdoc/instances/editscopes.h"
 #include "mapdoc/mapdoc.h"
 #include "mapdoc/nodedrawing.h"
@@ -130,8 +131,18 @@ void CMapPrefab::SetRootElement(CMapRootElement* root, MapDataReason) {
     if (root) {
         root->m_World->SetHolder(this);
         ApplyVariables();
+        HideEndlessContent();
     }
     PlaceContent();
+}
+
+// Where others are repeated, or it repeats them. A document that is opened looks at all of them together.
+void CMapPrefab::HideEndlessContent() const {
+    const CMapDoc* document = GetMapDoc();
+    if (!document || document->IsLoading() || !document->GetWorld()) return;
+    const bool repeats = !m_pTargetRoot->m_World->GetAllChildrenOfType<CMapInstance>(MAPWALK_SKIP_WORLDS).empty();
+    const CNoMapEdits noEdits;
+    if (repeats || GetInstancePaths().size() > 1) HideEndlessCopies(*document->GetWorld());
 }
 
 void CMapPrefab::OnAddedToMapDoc(CMapDoc* document) {
@@ -465,8 +476,10 @@ CMapNode* CMapPrefab::CollapseToGroup() {
     group->SetOriginAndAngles(GetOrigin(), GetAngles());
     const CMapWorld& world = *m_pTargetRoot->m_World;
     CloneMap copies;
-    document->CloneObjects(
-        world.GetChildNodes(), group, CMapDoc::CLONE_SKIP_UNSEEN | CMapDoc::CLONE_SKIP_UNLOADED, &copies);
+    document->CloneObjects(world.GetChildNodes(),
+                           group,
+                           CMapDoc::CLONE_SKIP_UNSEEN | CMapDoc::CLONE_SKIP_UNLOADED | CMapDoc::CLONE_KEEP_VALUES,
+                           &copies);
     if (CMapRootElement* root = GetRootElement()) root->MarkCopies(*m_pTargetRoot, copies);
     const KMatrix toPrefab = KMatrixFrom3x4(GetContentTransform());
     group->BeginTransform(MOVED_BY_EDITOR);

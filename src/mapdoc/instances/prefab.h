@@ -133,6 +133,7 @@ private:
     void LoadTarget();
     void ReloadTarget();
     static void ReloadWaiting();
+    void HideEndlessContent() const;
     void ApplyVariables();
     void ConnectContentDirectly(const CMapNode& group, const char* prefix) const;
     struct Variable_t {

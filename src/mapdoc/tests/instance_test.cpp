@@ -2,6 +2,7 @@
 #include "mapdoc/hittest.h"
 #include "mapdoc/instances/editscopes.h"
 #include "mapdoc/instances/instance.h"
+#include "mapdoc/instances/prefab.h"
 
 #include "testmap.h"
 
@@ -72,14 +73,28 @@ TEST_F(OpenInstanceTest, EndlessCopiesAreNotShownAndStayInTheFile) {
         last = next;
     }
     const std::string text = SaveText(m_Map, "maps/copies.kmap");
-    CMapDoc loaded;
+    CMapDoc loaded, town;
+    ASSERT_TRUE(town.NewMap("maps/town.kmap"));
     LogCapture log;
+    const auto expectFew = [&](const CMapWorld& world) {
+        EXPECT_NE(log.text.find("repeat their content too often"), log.text.npos) << log.text;
+        log.text = "";
+        size_t copies = 0;
+        for (const CMapNode* node : world.GetAllChildren()) copies += node->GetInstancePaths().size();
+        EXPECT_GT(copies, 10000u);
+        EXPECT_LT(copies, 1000000u);
+    };
     ASSERT_TRUE(loaded.LoadMapFile("maps/copies.kmap")) << log.text;
-    EXPECT_NE(log.text.find("repeat their content too often"), log.text.npos);
-    size_t copies = 0;
-    for (const CMapNode* node : loaded.GetWorld()->GetAllChildren()) copies += node->GetInstancePaths().size();
-    EXPECT_GT(copies, 10000u);
-    EXPECT_LT(copies, 1000000u);
+    expectFew(*loaded.GetWorld());
+    auto* prefab = town.CreateNode<CMapPrefab>("prefab");
+    prefab->SetTargetMapPath("maps/copies.kmap");
+    expectFew(*prefab->GetTargetWorld());
+    for (CMapInstance* instance : prefab->GetTargetWorld()->GetAllChildrenOfType<CMapInstance>())
+        if (!instance->ShowsContent()) {
+            instance->SetTarget(nullptr);
+            EXPECT_TRUE(instance->SetTarget(prefab->GetTargetWorld()->FindNodeByName("0")));
+            EXPECT_TRUE(instance->ShowsContent());
+        }
     const auto withoutIds = [](const std::string& map) {
         return std::regex_replace(map, std::regex("[0-9a-f-]{36}"), "");
     };
