@@ -264,17 +264,13 @@ static void RepeatRemaps(KeyValues3& node, const std::map<std::string, CUtlStrin
     KeyValues3* children = node.FindMember("children");
     for (int i = 0; children && i < children->GetArrayElementCount(); ++i)
         RepeatRemaps(*children->GetArrayElement(i), newNames);
-    KeyValues3* remaps =
-        IsClass(node, {"DefaultMaterialGroup", "ReplaceMeshMaterials"}) ? node.FindMember("remaps") : nullptr;
-    const int count = remaps ? remaps->GetArrayElementCount() : 0;
-    for (int i = 0; i < count; ++i) {
-        const std::string from = SetExtension(remaps->GetArrayElement(i)->GetMemberString("from"), "kmat");
-        const auto renamed = newNames.find(GetAssetNameKey(from));
-        if (renamed == newNames.end()) continue;
-        KeyValues3& repeated = *remaps->ArrayAddToTail();
-        repeated.CopyFrom(*remaps->GetArrayElement(i));
-        repeated.SetMemberString("from", renamed->second);
-    }
+    if (!IsClass(node, {"DefaultMaterialGroup", "ReplaceMeshMaterials"})) return;
+    MaterialRemapSet known;
+    AddRemaps(node, nullptr, known);
+    // The old names stay, since other meshes may have them. After a move back, one of them is the new name.
+    for (const auto& [from, to] : known.pairs)
+        if (const auto renamed = newNames.find(GetAssetNameKey(from)); renamed != newNames.end())
+            AddRemap(node, renamed->second, to, true);
 }
 
 void ReplaceRenamedMaterials(CReferenceVisitor& visit, KeyValues3& document) {

@@ -462,6 +462,12 @@ TEST(MoveAssets, AnImageMovesTogetherWithItsMipImages) {
     EXPECT_EQ(camp.FindMissingFiles(), "");
 }
 
+// A scene with a material.
+constexpr const char kCrate[] =
+    "<!-- dmx encoding keyvalues2_noids 4 format model 22 -->\n\"DmElement\"\n{\n\t\"model\" \"DmeModel\"\n"
+    "\t{\n\t\t\"shape\" \"DmeMaterial\"\n\t\t{\n\t\t\t\"mtlName\" \"string\" \"materials/glow.kmat\"\n"
+    "\t\t}\n\t}\n}\n";
+
 // A model whose mesh comes from a scene, which is a break piece of another one.
 TEST(MoveAssets, ModelsReplaceTheNewNamesInScenes) {
     Camp camp;
@@ -478,17 +484,29 @@ TEST(MoveAssets, ModelsReplaceTheNewNamesInScenes) {
           R"({ _class = "RenderMeshList" children = [ )" + mesh +
               R"( ] }, { _class = "MaterialGroupList" children = [ { _class = "DefaultMaterialGroup" remaps = [
                   { from = "materials/glow.kmat" to = "materials/ember.kmat" } ] } ] })");
-    camp.Write("content/village/models/crate.dmx",
-               "<!-- dmx encoding keyvalues2_noids 4 format model 22 -->\n\"DmElement\"\n{\n\t\"model\" \"DmeModel\"\n"
-               "\t{\n\t\t\"shape\" \"DmeMaterial\"\n\t\t{\n\t\t\t\"mtlName\" \"string\" \"materials/glow.kmat\"\n"
-               "\t\t}\n\t}\n}\n");
+    camp.Write("content/village/models/crate.dmx", kCrate);
     camp.Reopen();
+    const auto expectRemap = [&](const std::string& from, const std::string& to) {
+        const std::string painted = camp.Content("models/painted.kmdl");
+        const std::regex pair("from = \"" + from + "\"\\s+to = \"([^\"]*)\"");
+        const std::sregex_iterator first(painted.begin(), painted.end(), pair);
+        ASSERT_EQ(std::distance(first, std::sregex_iterator()), 1) << from << '\n' << painted;
+        EXPECT_EQ((*first)[1], to) << from;
+    };
     const Outcome outcome = Move({"materials/glow.kmat"}, Settings(true, false));
     EXPECT_TRUE(outcome.succeeded) << outcome.report;
     EXPECT_NE(camp.Content("models/crate.dmx").find("moved/glow.kmat"), std::string::npos) << outcome.report;
-    const std::string painted = camp.Content("models/painted.kmdl");
-    static const std::regex pair("from = \"moved/glow.kmat\"\\s+to = \"materials/ember.kmat\"");
-    EXPECT_TRUE(std::regex_search(painted, pair)) << painted;
+    expectRemap("moved/glow.kmat", "materials/ember.kmat");
+
+    // Painted anew, then moved back.
+    std::string painted = camp.Content("models/painted.kmdl");
+    painted.replace(painted.find("materials/ember.kmat", painted.find("moved/glow.kmat")), 20, "materials/torch.kmat");
+    camp.Write("content/village/materials/torch.kmat", camp.Content("materials/ember.kmat"));
+    camp.Write("content/village/models/painted.kmdl", painted);
+    camp.Reopen();
+    const Outcome back = Move({"moved/glow.kmat"}, Settings(true, false), "materials");
+    EXPECT_TRUE(back.succeeded) << back.report;
+    expectRemap("materials/glow.kmat", "materials/torch.kmat");
 }
 
 TEST(MoveAssets, AMapThatIsOpenMustBeClosedFirst) {
