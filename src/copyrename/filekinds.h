@@ -36,6 +36,7 @@ struct FileKind_t {
     bool isMaterialOrModel = false;
     bool isModelPrefab = false;
     bool listedByWorkers = true; // else on the main thread
+    bool ownsFiles = false;      // mip images and others that are called like it, see FindLinkedFiles
     bool hasDocument = false;    // the main thread can list files that workers can't
 
     // References to such files keep leading to the original when this file is copied.

@@ -73,6 +73,7 @@ void CCopyRename_Base::ListReferences() {
     CReferenceVisitor visit(*this, request, file, report);
     // After a worker has failed.
     const bool isHopeless = m_bListingFailed && !m_Kind.hasDocument;
+    AddLinkedFiles();
     m_bListingFailed = isHopeless || !FixupReferences(visit);
     if (m_bListingFailed) {
         {
@@ -267,33 +268,45 @@ bool CCopyRename_Base::BelongsTo(const CCopyRename_Base& owner) const {
 
 CUtlString CCopyRename_Base::GetLinkedFileName(TextView ownerName) const {
     const LinkedFile_t* link = m_pLink;
-    if (!link) return ownerName;
-    const std::string stem = StripExtension(ownerName);
-    std::string extension = link->extension;
-    if (extension.empty()) extension = GetFileExtension(ownerName);
-    if (link->number < 0) return stem + '.' + extension;
-    if (!link->isSlice) return stem + "_mip" + std::to_string(link->number) + '.' + extension;
-    if (const std::optional<SliceName> slice = ParseFirstSliceName(ownerName))
-        return slice->Format(link->number, extension);
-    // The owner lost its number, and the slices must not all get its name: they keep the digits that they have.
-    const std::string ownStem = StripExtension(m_sFileName);
-    return SliceName{stem, int(ownStem.size() - ownStem.rfind("_z") - 2)}.Format(link->number, extension);
+    return link ? link->GetNameFor(ownerName) : CUtlString(ownerName);
 }
 
-void CCopyRename_Base::CreateLinkedFiles() {
-    const auto add = [&](const std::string& name, const char* extension, int number, bool isSlice) {
-        const IAsset* asset = g_pAssetSystem->FindAsset(name.c_str());
+CUtlString LinkedFile_t::GetNameFor(TextView ownerName) const {
+    const std::string stem = StripExtension(ownerName);
+    const std::string newExtension = extension.empty() ? GetFileExtension(ownerName) : std::string(extension);
+    if (number < 0) return stem + '.' + newExtension;
+    if (!isSlice) return stem + "_mip" + std::to_string(number) + '.' + newExtension;
+    if (const std::optional<SliceName> slice = ParseFirstSliceName(ownerName))
+        return slice->Format(number, newExtension);
+    // The owner lost its number, and the slices must not all get its name: they keep the digits that they have.
+    const std::string ownStem = StripExtension(name);
+    return SliceName{stem, int(ownStem.size() - ownStem.rfind("_z") - 2)}.Format(number, newExtension);
+}
+
+std::vector<LinkedFile_t> FindLinkedFiles(TextView ownerName) {
+    std::vector<LinkedFile_t> files;
+    if (!FindFileKind(ownerName)->ownsFiles) return files;
+    const std::string owner = NormalizeFileName(ownerName);
+    const auto add = [&](LinkedFile_t file) {
+        file.name = file.GetNameFor(owner);
+        const IAsset* asset = g_pAssetSystem->FindAsset(file.name.c_str());
         if (!asset || !*asset->GetFilePath(true)) return false;
-        AddChild(m_Handlers.FindOrCreateLinked(name, {extension, number, isSlice}));
-        m_bHasLinkedFiles = true;
+        files.push_back(std::move(file));
         return true;
     };
-    const std::string stem = StripExtension(m_sFileName), extension = GetFileExtension(m_sFileName);
-    if (const std::optional<SliceName> slice = ParseFirstSliceName(m_sFileName))
-        for (int i = 1; i < 256 && add(slice->Format(i, extension), "", i, true); ++i) {
+    if (ParseFirstSliceName(owner))
+        for (int i = 1; i < 256 && add({.number = i, .isSlice = true}); ++i) {
         }
-    add(stem + ".txt", "txt", -1, false);
-    for (int mip = 0; mip <= 16; ++mip) add(stem + "_mip" + std::to_string(mip) + '.' + extension, "", mip, false);
+    add({.extension = "txt"});
+    for (int mip = 0; mip <= 16; ++mip) add({.number = mip});
+    return files;
+}
+
+void CCopyRename_Base::AddLinkedFiles() {
+    for (const LinkedFile_t& file : FindLinkedFiles(m_sFileName)) {
+        AddChild(m_Handlers.FindOrCreateLinked(file));
+        m_bHasLinkedFiles = true;
+    }
 }
 
 void CCopyRename_Base::CopySettingsFrom(const CCopyRename_Base& other) {

@@ -41,12 +41,17 @@ struct SceneMaterial_t {
     CUtlString alternateName;
 };
 
-// How a file is called that belongs to another one: a mip image, a slice of a volume, a text file.
+// A file that belongs to another one and is called like it: a mip image, a slice of a volume, a text file.
 struct LinkedFile_t {
-    CUtlString extension; // "" when it is the owner's
-    int number = -1;      // the mip level or slice; -1 when only the extension differs
+    CUtlString name{};
+    CUtlString extension{}; // "" when it is the owner's
+    int number = -1;        // the mip level or slice; -1 when only the extension differs
     bool isSlice = false;
+
+    CUtlString GetNameFor(TextView ownerName) const; // what it is called when its owner gets this name
 };
+// Those of an image or a make-sheet that are in the content. Nothing belongs to other files.
+std::vector<LinkedFile_t> FindLinkedFiles(TextView ownerName);
 
 class CCopyRename_Base {
 public:
@@ -146,8 +151,6 @@ public:
     // The child, or null when there is none: a file doesn't refer to itself.
     CCopyRename_Base* AddChildReference(TextView reference, EReferenceKind kind = EReferenceKind::Unset);
     void AddAdditionalFileReference(TextView reference);
-    // Adds the files that belong to an image or a make-sheet: mip images, a text file and the slices of a volume.
-    void CreateLinkedFiles();
     // The source file that a scene means. When there is none, the report warns. `request` may be null.
     std::string ResolveDCCFilePath(TextView reference, CBufferString& report, const CopyRenameRequest_t* request);
     // "../a.tga" becomes a name below the content folder.
@@ -190,6 +193,7 @@ private:
     FileOp GetDefaultAction(TextView childName) const;
     void GuessReferences();
     void AddChild(CCopyRename_Base* child);
+    void AddLinkedFiles();
     void AddAdditionalFile(CCopyRename_Base* file);
     CCopyRename_Base* FindBrokenPrefabChild() const;
 

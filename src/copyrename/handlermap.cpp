@@ -49,12 +49,11 @@ CCopyRename_HandlerMap::Found CCopyRename_HandlerMap::FindOrCreateAdditional(Tex
     return {place->second, isNew};
 }
 
-CCopyRename_Base* CCopyRename_HandlerMap::FindOrCreateLinked(TextView name, const LinkedFile_t& link) {
-    const std::string normalName = NormalizeFileName(name);
-    Names& names = NamesOf(normalName);
+CCopyRename_Base* CCopyRename_HandlerMap::FindOrCreateLinked(const LinkedFile_t& file) {
+    Names& names = NamesOf(file.name);
     std::unique_lock lock(names.mutex);
-    const auto [handler, isNew] = FindOrMake(names, normalName);
-    handler->SetLink(link);
+    const auto [handler, isNew] = FindOrMake(names, file.name);
+    handler->SetLink(file);
     lock.unlock();
     if (!isNew) return handler;
     handler->ResolveFileName();

@@ -30,7 +30,7 @@ public:
     Found FindOrCreateAdditional(TextView name);
 
     // The same for a file that belongs to another one. Nothing of a new one is read.
-    CCopyRename_Base* FindOrCreateLinked(TextView name, const LinkedFile_t& link);
+    CCopyRename_Base* FindOrCreateLinked(const LinkedFile_t& file);
 
     // The handler of the same file in this map, with copies of everything below it. Nothing of it is loaded again. For
     // the main thread.

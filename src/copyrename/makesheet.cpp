@@ -38,7 +38,6 @@ public:
     using CCopyRename_Base::CCopyRename_Base;
 
     bool FixupReferences(CReferenceVisitor& visit) override {
-        if (visit.IsListing()) CreateLinkedFiles();
         return FixupFile(visit, kTexts, [&](std::string& content, CBufferString&) {
             std::string result;
             for (size_t start = 0; start < content.size();) {

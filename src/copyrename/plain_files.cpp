@@ -13,8 +13,7 @@ std::unique_ptr<CCopyRename_Base> CreateOtherHandler(const HandlerOrigin_t& orig
     return std::make_unique<CCopyRename_Other>(origin);
 }
 
-bool CCopyRename_Bitmap::FixupReferences(CReferenceVisitor& visit) {
-    if (visit.IsListing()) CreateLinkedFiles();
+bool CCopyRename_Bitmap::FixupReferences(CReferenceVisitor&) {
     m_nState = ECopyRenameState::Complete;
     return true;
 }

@@ -6,7 +6,7 @@
 class CCopyRename_Bitmap final : public CCopyRename_Base {
 public:
     using CCopyRename_Base::CCopyRename_Base;
-    bool FixupReferences(CReferenceVisitor& visit) override;
+    bool FixupReferences(CReferenceVisitor&) override;
 };
 
 // A plain source file that another file names. It is only copied or moved.

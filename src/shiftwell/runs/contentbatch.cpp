@@ -13,28 +13,15 @@
 #include "shiftwell/runs/loadstep.h"
 
 #include <algorithm>
+#include <set>
 
 namespace {
 
 using Files = std::span<const CopyRenameFileBase_t>;
 
-// The files, and those that belong to them, such as the mip images of a picture. One that is named itself goes where
-// that says.
 RenameList ListFiles(Files files, CCopyRename_LoadContext& context, CBufferString& report) {
     for (CCopyRename_Base* handler : context.GetAllHandlers()) handler->m_nFileAction = FileOp::Keep;
     RenameList list;
-    HandlerVisitSet listed;
-    const auto add = [&](CCopyRename_Base* handler, const CopyRenameFileBase_t& file) {
-        handler->m_nFileAction = file.bMove ? FileOp::Move : FileOp::Copy;
-        listed.insert(handler);
-        AssetFileToRename_t& line = list.lines.emplace_back();
-        line.handler = handler;
-        line.countingLine = list.lines.Count() - 1;
-        line.sourcePath = file.sourcePath;
-        line.destinationName = file.destinationName;
-        line.destinationPath = file.destinationPath;
-    };
-    std::vector<std::pair<CCopyRename_Base*, const CopyRenameFileBase_t*>> named;
     for (const CopyRenameFileBase_t& file : files) {
         CCopyRename_Base* handler = context.FindHandler(file.sourceName);
         if (handler->IsContentFileMissing()) {
@@ -43,19 +30,14 @@ RenameList ListFiles(Files files, CCopyRename_LoadContext& context, CBufferStrin
                 file.sourceName.c_str());
             continue;
         }
-        add(handler, file);
-        named.emplace_back(handler, &file);
+        handler->m_nFileAction = file.bMove ? FileOp::Move : FileOp::Copy;
+        AssetFileToRename_t& line = list.lines.emplace_back();
+        line.handler = handler;
+        line.countingLine = list.lines.Count() - 1;
+        line.sourcePath = file.sourcePath;
+        line.destinationName = file.destinationName;
+        line.destinationPath = file.destinationPath;
     }
-    for (const auto& [owner, file] : named)
-        for (CCopyRename_Base* child : owner->GetDirectChildren()) {
-            if (!child->BelongsTo(*owner) || child->IsContentFileMissing() || listed.contains(child)) continue;
-            CopyRenameFileBase_t linked;
-            linked.sourcePath = child->m_sContentPath;
-            linked.destinationName = child->GetLinkedFileName(file->destinationName);
-            linked.destinationPath = child->GetLinkedFileName(file->destinationPath);
-            linked.bMove = file->bMove;
-            add(child, linked);
-        }
     return list;
 }
 
@@ -105,6 +87,30 @@ void RunAll(std::span<const Files> runs, const CopyRenameSettings_t& settings, C
         const std::string problem = Run(files, settings, result, leftPlaces);
         if (!problem.empty()) FailBatch(result, problem + (isFirst ? " Nothing was changed." : ""));
         if (!result.bSuccess) return;
+    }
+}
+
+// Mip images and their like go where their image goes. One that is named itself goes where that says.
+void AddLinkedFiles(CUtlVector<CopyRenameFileBase_t>& files) {
+    // Two images may share a text file: it moves once, or has one copy in each place.
+    std::set<std::tuple<std::string, bool, std::string>> known;
+    for (const CopyRenameFileBase_t& file : files) known.emplace(NormalizeFileName(file.sourceName), file.bMove, "");
+    const size_t count = files.size();
+    for (size_t i = 0; i < count; ++i) {
+        const IAsset* image = g_pAssetSystem->FindAsset(files[i].sourceName.c_str());
+        if (!image || !*image->GetFilePath(true)) continue;
+        for (const LinkedFile_t& link : FindLinkedFiles(files[i].sourceName)) {
+            const CopyRenameFileBase_t& owner = files[i];
+            if (known.contains({link.name, owner.bMove, ""})) continue;
+            CopyRenameFileBase_t file;
+            file.sourceName = link.name;
+            file.sourcePath = g_pAssetSystem->FindAsset(link.name.c_str())->GetFilePath(true);
+            file.destinationName = link.GetNameFor(owner.destinationName);
+            file.destinationPath = link.GetNameFor(owner.destinationPath);
+            file.bMove = owner.bMove;
+            if (known.emplace(link.name, file.bMove, file.bMove ? "" : LowerText(file.destinationPath)).second)
+                files.push_back(std::move(file));
+        }
     }
 }
 
@@ -171,6 +177,7 @@ void CopyOrMoveAssets(const CopyRenameBatch_t& batch, CopyRenameResult_t& result
         return FailBatch(result, twice + " can't move to two places. Nothing was changed.");
 
     CUtlVector<CopyRenameFileBase_t> files = batch.entries;
+    AddLinkedFiles(files);
     const size_t copies = PutCopiesOfMovedFilesFirst(files);
     const std::vector<Files> runs = SplitIntoRuns(files, copies);
     if (runs.size() > 1 && settings.bExecute) {

@@ -418,33 +418,64 @@ TEST(MoveAssets, ANameOfAnotherModIsNotTaken) {
     EXPECT_TRUE(back.succeeded) << back.report;
 }
 
+struct CampFile {
+    std::string from, to;
+    bool isMove;
+};
+Outcome TransferEach(const std::vector<CampFile>& files) {
+    CopyRenameBatch_t batch = Settings(true, false);
+    for (const auto& [from, to, isMove] : files)
+        batch.entries.push_back({.sourceName = from,
+                                 .destinationName = to,
+                                 .sourcePath = "c:/content/village/" + from,
+                                 .destinationPath = "c:/content/village/" + to,
+                                 .bMove = isMove});
+    CBufferString report;
+    CopyRenameResult_t result{.report = &report};
+    CopyOrMoveAssets(batch, result);
+    return {result.bSuccess, report};
+}
+
 // With a copy and a move of one file, references follow the move, whatever comes first.
 TEST(MoveAssets, ABatchMayNameAFileTwice) {
+    const std::string tent = "smartprops/tent.ksmart";
     for (const bool copiesFirst : {false, true}) {
         const Camp camp;
-        const auto run = [&](const std::vector<std::pair<const char*, bool>>& files) {
-            CopyRenameBatch_t batch = Settings(true, false);
-            for (const auto& [folder, isMove] : files) {
-                CopyRenameFileBase_t& file = batch.entries.emplace_back();
-                file.sourceName = "smartprops/tent.ksmart";
-                file.destinationName = std::string(folder) + "/tent.ksmart";
-                file.sourcePath = "c:/content/village/" + file.sourceName;
-                file.destinationPath = "c:/content/village/" + file.destinationName;
-                file.bMove = isMove;
-            }
-            CBufferString report;
-            CopyRenameResult_t result{.report = &report};
-            CopyOrMoveAssets(batch, result);
-            return result.bSuccess;
-        };
         const auto before = camp.Snapshot();
-        EXPECT_FALSE(run({{"a", true}, {"b", true}}));
+        EXPECT_FALSE(TransferEach({{tent, "a/tent.ksmart", true}, {tent, "b/tent.ksmart", true}}).succeeded);
         EXPECT_EQ(camp.Snapshot(), before);
-        EXPECT_TRUE(copiesFirst ? run({{"copied", false}, {"moved", true}})
-                                : run({{"moved", true}, {"copied", false}}));
+        std::vector<CampFile> files{{tent, "moved/tent.ksmart", true}, {tent, "copied/tent.ksmart", false}};
+        if (copiesFirst) std::ranges::reverse(files);
+        EXPECT_TRUE(TransferEach(files).succeeded);
         EXPECT_TRUE(camp.Has("copied/tent.ksmart") && camp.Has("moved/tent.ksmart"));
-        EXPECT_FALSE(camp.Has("smartprops/tent.ksmart"));
+        EXPECT_FALSE(camp.Has(tent));
         EXPECT_NE(camp.Content("scripts/camp.kdata").find("moved/tent.ksmart"), std::string::npos);
+    }
+}
+
+TEST(MoveAssets, EachImageHasItsMipImages) {
+    const std::string ash = "materials/ash.png", mip = "materials/ash_mip0.png";
+    const struct {
+        std::vector<CampFile> files;
+        std::string left; // all images afterwards
+    } cases[] = {
+        {{{ash, "a/ash.png", false}, {ash, "b/ash.png", false}},
+         "a/ash.png a/ash_mip0.png b/ash.png b/ash_mip0.png materials/ash.png materials/ash_mip0.png "},
+        {{{ash, "a/ash.png", true}, {mip, "b/mip.png", false}}, "a/ash.png a/ash_mip0.png b/mip.png "},
+        {{{ash, "a/ash.png", false}, {mip, "b/mip.png", true}},
+         "a/ash.png a/ash_mip0.png b/mip.png materials/ash.png "},
+        {{{ash, "a/ash.png", true}, {mip, "b/mip.png", true}}, "a/ash.png b/mip.png "},
+    };
+    for (const auto& [files, left] : cases) {
+        Camp camp;
+        camp.Write("content/village/" + mip, "");
+        camp.Reopen();
+        const Outcome outcome = TransferEach(files);
+        EXPECT_TRUE(outcome.succeeded) << outcome.report;
+        std::string images;
+        for (const auto& [name, content] : camp.Snapshot())
+            if (name.starts_with("content/") && name.ends_with(".png")) images += name.substr(16) + ' ';
+        EXPECT_EQ(images, left);
     }
 }
 
