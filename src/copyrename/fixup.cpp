@@ -1,5 +1,6 @@
 #include "copyrename/fixup.h"
 
+#include "copyrename/handlermap.h"
 #include "iface/filesystem.h"
 #include "iface/globals.h"
 #include "morv0/buffer.h"
@@ -20,9 +21,15 @@ template <class Write> bool Finish(CReferenceVisitor& visit, const FixupTexts_t&
 bool FixupFile(CReferenceVisitor& visit, const FixupTexts_t& texts, const RewriteFn& rewrite) {
     visit.Report(texts.begin);
     const char* path = visit.GetPath().c_str();
-    CUtlBuffer file;
-    if (!g_pFullFileSystem->ReadFile(path, nullptr, file)) return visit.Report(texts.readFailed), false;
-    std::string content(file.View());
+    std::string content;
+    const CCopyRename_Base& handler = visit.m_Handler;
+    if (const std::string* unsaved = handler.m_Handlers.FindUnsavedContent(handler.m_sFileName)) {
+        content = *unsaved;
+    } else {
+        CUtlBuffer file;
+        if (!g_pFullFileSystem->ReadFile(path, nullptr, file)) return visit.Report(texts.readFailed), false;
+        content = file.View();
+    }
 
     CBufferString error;
     const bool isRewritten = rewrite(content, error);

@@ -36,7 +36,7 @@ void CCopyRename_Base::ResolveFileName() {
     } else {
         m_nFileTime = g_pFullFileSystem->GetFileTime(m_sFileName.c_str(), "CONTENT");
     }
-    m_nState = state;
+    m_nState = m_Handlers.FindUnsavedContent(m_sFileName) ? ECopyRenameState::Resolved : state;
 }
 
 bool CCopyRename_Base::IsContentFileMissing() const {

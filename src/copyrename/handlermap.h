@@ -36,6 +36,14 @@ public:
     // the main thread.
     CCopyRename_Base* CloneHandler(const CCopyRename_Base& source);
 
+    // What an editor would save, which is read instead of the file; there need not be one. Only set it while no job
+    // runs.
+    void SetUnsavedContent(const std::string& name, std::string content) { m_Unsaved[name] = std::move(content); }
+    const std::string* FindUnsavedContent(const std::string& name) const {
+        const auto found = m_Unsaved.find(name);
+        return found == m_Unsaved.end() ? nullptr : &found->second;
+    }
+
     // Reads a file once more that has changed since. No job may run.
     void Reload(CCopyRename_Base* handler) { StartJob(handler); }
 
@@ -81,6 +89,7 @@ private:
 
     CThreadPool* const m_pPool;
     OpenRule m_MustOpen;
+    std::unordered_map<std::string, std::string> m_Unsaved; // by name
 
     static constexpr int kParts = 64;
     Names m_Names[kParts], m_AdditionalNames;

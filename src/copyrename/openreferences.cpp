@@ -3,11 +3,13 @@
 #include "common/opendocuments.h"
 #include "copyrename/assetscache.h"
 #include "copyrename/elementdocument.h"
-#include "copyrename/kv3walk.h"
+#include "copyrename/loadcontext.h"
 #include "copyrename/names.h"
 #include "mapdoc/openmaps.h"
+#include "morv0/kv3text.h"
 
 #include <algorithm>
+#include <set>
 
 bool IsOpenInEditor(TextView path) { return IsElementFileOpen(path) || IsDocumentOpen(path); }
 
@@ -30,25 +32,57 @@ bool CheckOpenReferrers(TextView name, CBufferString& report) {
     return false;
 }
 
+// Also those that the game may not load: the saved map will name them.
+struct MapNames final : IMapResourceReplacementTable {
+    std::set<std::string> names;
+    bool ReplaceResource(MapResourceUse_t, CResourceName& name) override {
+        names.insert(name.GetName());
+        return false;
+    }
+};
+
 void COpenReferences::Update() {
     m_Referrers.clear();
     const auto add = [&](TextView name, const Referrer_t& referrer) {
-        if (IsSameAssetName(name, referrer.name)) return;
+        if (name.empty() || IsSameAssetName(name, referrer.name)) return;
         CUtlVector<Referrer_t>& referrers = m_Referrers[GetAssetNameKey(ToModRelativeName(name))];
         if (referrers.empty() || referrers.back().name != referrer.name) referrers.push_back(referrer);
     };
     VisitUnsavedMaps([&](const char* path, CMapRootElement& map) {
-        CMapResourceRegistrationTable table;
-        ProcessMapResources(map, table);
-        for (const auto& resource : table.GetResources())
-            add(resource.name.GetName(), {NormalizeFileName(ToModRelativeName(path)), true});
+        MapNames used;
+        ProcessMapResources(map, used);
+        for (const std::string& name : used.names) add(name, {NormalizeFileName(ToModRelativeName(path)), true});
     });
+
+    // Other documents are listed as their files would be: models take over the materials of their scenes.
+    CCopyRename_LoadContext context("");
+    std::vector<std::pair<std::string, CUtlString>> documents; // the file, and what it is called
     VisitOpenDocuments([&](const std::string& path, KeyValues3& content) {
-        const Referrer_t referrer{path.empty() ? "a new document" : NormalizeFileName(ToModRelativeName(path)), false};
-        VisitKV3Strings(content, [&](KeyValues3& text, const char*) {
-            if (const std::string name = text.GetString(); !GetFileExtension(name).empty()) add(name, referrer);
-        });
+        const bool isModel = content.FindMember("rootNode");
+        std::string text;
+        if (!SaveKV3(
+                g_KV3Encoding_Text, isModel ? g_KV3Format_ModelDoc : g_KV3Format_AnimGraph, content, nullptr, &text))
+            return;
+        std::string file = NormalizeFileName(ToModRelativeName(path));
+        const CUtlString name = path.empty() ? "a new document" : file;
+        if (path.empty() || context.GetHandlers().FindUnsavedContent(file)) // two editors may have the same one open
+            file = "open_document_" + std::to_string(documents.size()) + (isModel ? ".kmdl" : ".kanmgrph");
+        context.GetHandlers().SetUnsavedContent(file, std::move(text));
+        documents.emplace_back(file, name);
     });
+    context.GetHandlers().SetOpenRule([](const std::string&) { return false; });
+    size_t begun = 0;
+    const auto next = [&]() -> CCopyRename_Base* {
+        if (begun == documents.size()) return nullptr;
+        return context.GetHandlers().GetOrCreateHandler(documents[begun++].first).handler;
+    };
+    if (!documents.empty()) context.LoadFiles(next, [] {});
+    for (const auto& [file, name] : documents) {
+        const CCopyRename_Base& document = *context.FindHandler(file);
+        for (const CCopyRename_Base* child : document.GetDirectChildren()) add(child->m_sFileName, {name, false});
+        for (const CCopyRename_Base* child : document.GetDirectAdditionalFiles())
+            add(child->m_sFileName, {name, false});
+    }
 }
 
 const CUtlVector<COpenReferences::Referrer_t>& COpenReferences::GetReferrers(TextView name) const {

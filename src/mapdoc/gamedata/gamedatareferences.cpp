@@ -132,6 +132,10 @@ bool ReplaceScripts(CUtlString& text, const std::function<bool(CUtlString& path)
 
 void CMapGameDataNode::ProcessResources(IMapResourceReplacementTable& table) {
     CMapEntityIONode::ProcessResources(table);
+    // Of other keys, all that can be said is what they look like.
+    const auto processText = [&](MapResourceUse_t use, CUtlString& text) {
+        return GetFileExtension(text).starts_with('k') && ProcessResourceText(table, use, text);
+    };
     const auto process = [&](FGDType type, CUtlString& text) {
         switch (type) {
         case FGD_INSTANCE_FILE:
@@ -143,16 +147,15 @@ void CMapGameDataNode::ProcessResources(IMapResourceReplacementTable& table) {
         case FGD_SCRIPTLIST:
             return ReplaceScripts(text,
                                   [&](CUtlString& path) { return ProcessResourceText(table, MAPRESOURCE_USED, path); });
-        default: return false;
+        default: return processText(MAPRESOURCE_NOT_NEEDED, text);
         }
     };
     ForEachKey(process);
     ForEachNestedKey(*this, process);
-    // Without its class, all that can be said of a key is what it looks like.
-    if (m_pClass) return;
     for (const auto& [key, value] : GetAllKeyValues()) {
+        if (m_pClass && m_pClass->FindVariable(key)) continue;
         CUtlString text = value;
-        if (GetFileExtension(text).starts_with('k') && ProcessResourceText(table, MAPRESOURCE_USED, text))
+        if (processText(m_pClass ? MAPRESOURCE_NOT_NEEDED : MAPRESOURCE_USED, text))
             SetKeyValue(CUtlString(key).c_str(), text.c_str());
     }
 }

@@ -583,6 +583,7 @@ TEST(MoveAssets, ModelsAndGraphsThatAreOpenMustBeClosedFirst) {
     Camp camp;
     for (const char* name : {"lid.ma", "pot.kmdl", "pan.kmdl"})
         camp.Write(std::string("content/village/models/") + name, document("models/none.ma"));
+    camp.Write("content/village/models/crate.dmx", kCrate);
     const CAnimGraphDoc_SubGraph walk;
     ASSERT_TRUE(SaveAnimGraphFile(&walk, "c:/content/village/models/walk.ksubgrph"));
     camp.Reopen();
@@ -603,6 +604,14 @@ TEST(MoveAssets, ModelsAndGraphsThatAreOpenMustBeClosedFirst) {
                       "The file is open in an editor");
         ASSERT_TRUE(model.LoadFromText(document("models/lid.ma")));
         expectRefusal(Move({"models/lid.ma"}, Settings(true, false)), "open in an editor names this file");
+        ASSERT_TRUE(model.LoadFromText(Document("modeldoc32:version{c5dcef98-b629-46ab-88e3-a17c005c935e}",
+                                                R"(rootNode = { _class = "RootNode" children = [
+                   { _class = "RenderMeshList" children = [ { _class = "RenderMeshFile" filename = "models/crate.dmx" } ] },
+                   { _class = "AnimationList" children = [ { _class = "AnimFile" name = "burn" children = [
+                       { _class = "AnimEvent" event_class = "AE_CL_CREATE_PARTICLE_EFFECT"
+                         event_keys = { effect_name = resource_name:"particles/lamp" } } ] } ] } ] })")));
+        for (const char* used : {"materials/glow.kmat", "particles/lamp.kpcf"})
+            expectRefusal(Move({used}, Settings(true, false)), "open in an editor names this file");
         const std::unique_ptr<CAnimGraphDoc_Graph> graph = CreateAnimGraphDoc();
         graph->m_modelName = "models/pan.kmdl";
         expectRefusal(Move({"models/pan.kmdl"}, Settings(true, false)), "open in an editor names this file");

@@ -7,6 +7,7 @@
 #include "mapdoc/mesh/mapmesh.h"
 #include "mapdoc/mesh/meshfaces.h"
 #include "mapdoc/mesh/meshstreams.h"
+#include "mapdoc/openmaps.h"
 #include "movieobjects/movieobjects.h"
 #include "polygonmesh/tests/testmesh.h"
 #include "shiftwell/libraries.h"
@@ -21,7 +22,8 @@ public:
     Village()
         : TestWorkspace{{"gameinfo.gi", R"("GameInfo" { "mods" { "village" "" } "Tolmer" { "fgd" "village.fgd" } })"},
                         {"game/village/village.fgd", R"(
-                             @PointClass = logic_wave [ wave(script) : "Wave"  helpers(scriptlist) : "Helpers" ])"},
+                             @PointClass = logic_wave [ wave(script) : "Wave"  helpers(scriptlist) : "Helpers"
+                                                          spare(resource_name:kmdl) : "Spare" ])"},
                         {"content/village/maps/readme.txt", ""}} {
         static const bool isFirst = [] {
             g_pDataModel->AddElementClasses(g_MovieObjectClasses); // the meshes
@@ -79,15 +81,26 @@ TEST(Maps, UseFilesBeforeTheyAreSaved) {
     const Village village;
     CMapDoc map(MAPDOC_NO_PREFABS);
     ASSERT_TRUE(map.NewMap("maps/harbour.kmap"));
-    auto* wave = map.CreateNode<CMapGameDataNode>("wave");
-    wave->SetKeyValue("file", "materials/wave.kmat");
-    GetAssetsCache().UpdateCacheWithUI(nullptr);
-    const auto& users = GetAssetsCache().GetOpenReferrers("materials/wave.kmat");
-    ASSERT_EQ(users.size(), 1);
-    EXPECT_EQ(users[0].name, "maps/harbour.kmap");
-    EXPECT_TRUE(users[0].isMap);
-    CBufferString report;
-    EXPECT_TRUE(CheckOpenReferrers("materials/wave.kmat", report)) << "it follows a move by itself";
+    const struct {
+        const char *gameClass, *key;
+    } cases[] = {{"", "file"}, {"logic_wave", "file"}, {"logic_wave", "spare"}}; // the game may load none but the first
+    for (const auto& [gameClass, key] : cases) {
+        SCOPED_TRACE(key);
+        auto* wave = map.CreateNode<CMapGameDataNode>("wave");
+        wave->SetGameClassName(gameClass);
+        wave->SetKeyValue(key, "models/wave.kmdl");
+        GetAssetsCache().UpdateCacheWithUI(nullptr);
+        const auto& users = GetAssetsCache().GetOpenReferrers("models/wave.kmdl");
+        ASSERT_EQ(users.size(), 1);
+        EXPECT_EQ(users[0].name, "maps/harbour.kmap");
+        EXPECT_TRUE(users[0].isMap);
+        CBufferString report;
+        EXPECT_TRUE(CheckOpenReferrers("models/wave.kmdl", report)) << "it follows a move by itself";
+        RememberMovedResource("models/wave.kmdl", "models/sea.kmdl");
+        LetOpenMapsFollowMovedResources();
+        EXPECT_STREQ(wave->GetKeyValue(key), "models/sea.kmdl");
+    }
+    ForgetMovedResources();
     ForgetAssetsCache();
 }
 
