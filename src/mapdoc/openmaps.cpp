@@ -6,6 +6,7 @@
 #include "mapdoc/mapdoc.h"
 
 #include <map>
+#include <set>
 
 void ProcessMapResources(CMapRootElement& map, IMapResourceReplacementTable& table) {
     map.m_World->ProcessResources(table);
@@ -32,6 +33,9 @@ void VisitUnsavedMaps(const std::function<void(const char* path, CMapRootElement
 // --- Moved files ----------------------------------------------------------------------------------------
 
 static std::map<std::string, std::string> s_Moved; // where each old name leads now
+// What open maps don't know yet. Another file may have the name by now, such as one of the engine that a mod's had
+// hidden: the maps mean the moved one, until somebody chooses the other.
+static std::set<std::string> s_JustMoved;
 
 void RememberMovedResource(TextView from, TextView to) {
     if (!GetResourceTypeFromExtension(from)) return;
@@ -40,16 +44,21 @@ void RememberMovedResource(TextView from, TextView to) {
     for (auto& [first, last] : s_Moved)
         if (last == *oldName) last = *newName;
     s_Moved[*oldName] = *newName;
+    s_JustMoved.insert(*oldName);
     s_Moved.erase(*newName); // it is a file's again
 }
 
-void ForgetMovedResources() { s_Moved.clear(); }
+void ForgetMovedResources() {
+    s_Moved.clear();
+    s_JustMoved.clear();
+}
 
 // Asks for old files only where a map names them: whole folders may have moved.
 struct MovedResources final : IMapResourceReplacementTable {
     bool ReplaceResource(MapResourceUse_t, CResourceName& name) override {
         const auto moved = s_Moved.find(name.GetName());
-        return moved != s_Moved.end() && !g_pFullFileSystem->FileExists(name.Get(), "CONTENT") &&
+        return moved != s_Moved.end() &&
+               (s_JustMoved.contains(moved->first) || !g_pFullFileSystem->FileExists(name.Get(), "CONTENT")) &&
                name.Set(moved->second);
     }
 };
@@ -63,8 +72,9 @@ void FollowMovedResources(CMapRootElement& map) {
 
 void LetOpenMapsFollowMovedResources() {
     const std::vector<CMapRootElement*> maps = GetOpenMaps();
-    if (maps.empty()) return;
     // Elements can only be changed then.
-    if (g_pDmElementFramework->GetPhase() != DmFrameworkPhase_t::Edit) g_pDmElementFramework->BeginEdit();
+    if (!maps.empty() && g_pDmElementFramework->GetPhase() != DmFrameworkPhase_t::Edit)
+        g_pDmElementFramework->BeginEdit();
     for (CMapRootElement* map : maps) FollowMovedResources(*map);
+    s_JustMoved.clear();
 }

@@ -188,6 +188,15 @@ TEST_F(MapDocTest, OpenMapsFollowFilesThatMove) {
     choose("models/old/lamp.kmdl");
     LetOpenMapsFollowMovedResources();
     EXPECT_EQ(model(), "models/lamp.kmdl") << "it is back";
+
+    // It had hidden the engine's file of this name.
+    choose("models/kept.kmdl");
+    RememberMovedResource("models/kept.kmdl", "models/copy.kmdl");
+    LetOpenMapsFollowMovedResources();
+    EXPECT_EQ(model(), "models/copy.kmdl");
+    choose("models/kept.kmdl");
+    SaveText(m_Map);
+    EXPECT_EQ(model(), "models/kept.kmdl") << "now it is the engine's that was chosen";
     ForgetMovedResources();
 }
 
