@@ -139,6 +139,7 @@ void CopyFixupAndCompile(const CopyRenameBatch_t& batch, CopyRenameResult_t& res
     if (std::ranges::any_of(own.entries, &CopyRenameFileBase_t::bMove)) return CopyOrMoveAssets(own, result);
     result.bSuccess = true;
     result.nFixedUp = 0;
+    if (!CheckDestinationPaths(own, result)) return;
     if (SettlePerforce(own, nullptr)) return CopyFiles(own, result);
     FailBatch(result, "Version control can't be reached. Nothing was changed.");
 }

@@ -12,5 +12,7 @@ void CopyFixupAndCompile(const CopyRenameBatch_t& batch, CopyRenameResult_t& res
 // that refers to a moved one is rewritten. When a file is copied and moved at once, references follow the move.
 void CopyOrMoveAssets(const CopyRenameBatch_t& batch, CopyRenameResult_t& result);
 
+// False when a destination isn't an absolute path; the report says so.
+bool CheckDestinationPaths(const CopyRenameBatch_t& batch, CopyRenameResult_t& result);
 // The result of one that can't begin or go on, with the reason in its report.
 void FailBatch(CopyRenameResult_t& result, const std::string& problem);

@@ -159,6 +159,16 @@ void FailBatch(CopyRenameResult_t& result, const std::string& problem) {
     result.report->Append("<font color=red>ERROR: " + problem + "</font><br>\n");
 }
 
+bool CheckDestinationPaths(const CopyRenameBatch_t& batch, CopyRenameResult_t& result) {
+    for (const CopyRenameFileBase_t& file : batch.entries)
+        if (!file.destinationPath.empty() && !K_IsAbsolutePath(file.destinationPath)) { // empty: the source is missing
+            FailBatch(result,
+                      "The path of a destination isn't absolute: " + file.destinationPath + ". Nothing was changed.");
+            return false;
+        }
+    return true;
+}
+
 void CopyOrMoveAssets(const CopyRenameBatch_t& batch, CopyRenameResult_t& result) {
     result.bSuccess = true;
     result.nFixedUp = 0;
@@ -169,10 +179,7 @@ void CopyOrMoveAssets(const CopyRenameBatch_t& batch, CopyRenameResult_t& result
     if (!SettlePerforce(settings, nullptr))
         return FailBatch(result, "Version control can't be reached. Nothing was changed.");
 
-    for (const CopyRenameFileBase_t& file : batch.entries)
-        if (!file.destinationPath.empty() && !K_IsAbsolutePath(file.destinationPath)) // empty: the source is missing
-            return FailBatch(
-                result, "The path of a destination isn't absolute: " + file.destinationPath + ". Nothing was changed.");
+    if (!CheckDestinationPaths(batch, result)) return;
     if (const std::string twice = FindSecondMove(batch.entries); !twice.empty())
         return FailBatch(result, twice + " can't move to two places. Nothing was changed.");
 

@@ -41,6 +41,17 @@ Outcome RunBatch(CopyRenameBatch_t batch, const std::vector<CopyRenameFileBase_t
     return {result.bSuccess, result.nFixedUp, report};
 }
 
+TEST(CopyFixupAndCompile, NeedsAbsolutePaths) {
+    const TestWorkspace workspace{{"content/village/a.kpcf", Particles("1")}};
+    CopyRenameBatch_t batch;
+    batch.bExecute = true;
+    CopyRenameFileBase_t file = File("a.kpcf", "b.kpcf");
+    file.destinationPath = "b.kpcf";
+    const Outcome outcome = RunBatch(batch, {file});
+    EXPECT_FALSE(outcome.succeeded);
+    EXPECT_NE(outcome.report.find("isn't absolute: b.kpcf. Nothing was changed."), std::string::npos) << outcome.report;
+}
+
 TEST(CopyFixupAndCompile, ParticleSystemsFollowEachOther) {
     const TestWorkspace workspace{
         {"content/village/particles/leaf.kpcf", Particles("null")},
