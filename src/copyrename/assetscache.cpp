@@ -120,20 +120,21 @@ void CAssetsCache::NoteNewFile(int index) {
     }
 }
 
-void CAssetsCache::InvalidateWhoMayMeanOthers(const std::vector<int>& goneFiles) {
-    if (goneFiles.empty() && m_NewFiles.empty()) return;
+void CAssetsCache::InvalidateWhoMayMeanOthers() {
+    if (m_GoneFiles.empty() && m_NewFiles.empty()) return;
     const int change = ++s_nContentChange;
     const auto examineAgain = [&](CacheFile_t& entry) {
         if (!entry.canRefer || entry.fileTime == 0) return;
         entry.fileTime = -1;
         entry.contentChange = change;
     };
-    for (const int gone : goneFiles)
+    for (const int gone : m_GoneFiles)
         for (const int parent : m_Entries[gone].parents) examineAgain(m_Entries[parent]);
     for (CacheFile_t& entry : m_Entries)
         if (std::ranges::any_of(entry.missedFiles, [&](uint32_t name) { return m_NewFiles.contains(name); }))
             examineAgain(entry);
     m_NewFiles.clear();
+    m_GoneFiles.clear();
 }
 
 void CAssetsCache::OnAssetFilesChanged(const CUtlVector<AssetFileChange_t>& changes) {

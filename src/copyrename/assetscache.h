@@ -77,7 +77,7 @@ private:
     void AddContentFile(TextView name);
     void Invalidate(int index);
     void NoteNewFile(int index);
-    void InvalidateWhoMayMeanOthers(const std::vector<int>& goneFiles);
+    void InvalidateWhoMayMeanOthers();
     void RebuildParents();
 
     // Each answers false when the user stopped it.
@@ -111,7 +111,9 @@ private:
     bool m_bListening = false;
     CUtlVector<CacheFile_t> m_Entries;
     COpenReferences m_OpenReferences;
-    std::unordered_set<uint32_t> m_NewFiles; // HashFileName of those that came since the last update
+    // What came and went since the last update that wasn't stopped.
+    std::unordered_set<uint32_t> m_NewFiles; // HashFileName
+    std::vector<int> m_GoneFiles;            // indices
     std::unordered_set<int, NameHash, NameEqual> m_Names{0, NameHash{this}, NameEqual{this}};
 };
 

@@ -83,7 +83,6 @@ void CAssetsCache::UpdateCacheWithUI(QWidget* parent) {
 
 bool CAssetsCache::CheckTimestamps(CCopyRename_LoadContext& context) {
     constexpr int kBlock = 4096;
-    std::vector<int> gone;
     std::vector<int64_t> times(kBlock);
     for (int begin = 0; begin < m_Entries.Count(); begin += kBlock) {
         if (context.IsAborted()) return false;
@@ -102,14 +101,14 @@ bool CAssetsCache::CheckTimestamps(CCopyRename_LoadContext& context) {
             const bool isExamined = isNew || !IsBitmapExtension(GetFileExtension(entry.name));
             entry.fileTime = entry.canRefer && times[i] != 0 && isExamined ? -1 : times[i];
             if (times[i] != 0) continue;
-            gone.push_back(begin + i);
+            m_GoneFiles.push_back(begin + i);
             entry.children.clear();
             entry.missedFiles.clear();
             entry.isBroken = false;
         }
     }
     context.SetProgressCounts(0, 0);
-    InvalidateWhoMayMeanOthers(gone);
+    InvalidateWhoMayMeanOthers();
     if (!std::exchange(m_bListening, true)) g_pAssetSystem->AddAssetFileListener(this);
     return true;
 }
