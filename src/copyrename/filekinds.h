@@ -35,6 +35,7 @@ struct FileKind_t {
     FileRole role = FileRole::Asset;
     bool isMaterialOrModel = false;
     bool isModelPrefab = false;
+    bool containsOthers = false; // files of its own kind, with all that is in them; so it can't lead to itself
     bool listedByWorkers = true; // else on the main thread
     bool ownsFiles = false;      // mip images and others that are called like it, see FindLinkedFiles
     bool hasDocument = false;    // the main thread can list files that workers can't

@@ -68,10 +68,7 @@ bool CQAssetDeleteDialog::Run(CopyRenameRequest_t& request) {
     for (CCopyRename_Base* handler : m_pLoadContext->GetAllHandlers())
         if (handler->GetFileAction() == FileOp::Delete) marked.push_back(handler);
     m_pLoadContext->AddHandlersToRoot(marked);
-    LoadStep step;
-    while ((step = ContinueLoading(*m_pLoadContext)) == LoadStep::Loading) {
-    }
-    if (step != LoadStep::Ready) return false;
+    if (!WaitForLoading(*m_pLoadContext)) return false;
     if (KeepNeededOrphans(*m_pLoadContext, m_Marks) || GetChosenHandlers(*m_pLoadContext).size() != chosen)
         PostRebuildGraph();
     return RunDelete(GetChosenHandlers(*m_pLoadContext), m_Marks, request, this).isOk;

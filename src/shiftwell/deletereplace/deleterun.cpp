@@ -96,7 +96,7 @@ static void DeleteFile(CAssetRun& run, const CopyRenameRequest_t& request, const
     if (!isRemapped && ReportDanglingReferences(*entry.handler, report)) run.CountWarning();
     if (ReportCodeReferences(report, "Deleting", entry.sourceName))
         run.CountWarning();
-    else
+    else if (AreCodeReferencesKnown())
         report.Append("<br>&nbsp;&nbsp;Info: NO C++ code manifest references.<br>\n");
     run.CountDone();
 }

@@ -41,15 +41,14 @@ bool CheckReplacement(CAssetRun& run, const CUtlString& name) {
 
 bool WouldContainItself(TextView file, TextView newReference) {
     // Others may well refer to each other in circles, as models and their animation graphs do.
-    constexpr std::string_view kPrefabs = "kmap kmdl_prefab kmat_prefab ksubgrph ksmart";
-    const std::string extension = GetFileExtension(file);
-    if (!HasExtension(kPrefabs, extension)) return false;
+    const FileKind_t* kind = FindFileKind(file);
+    if (!kind->containsOthers) return false;
     std::unordered_set<std::string> visited;
     std::vector<std::string> open{std::string(newReference)};
     while (!open.empty()) {
         const std::string name = open.back();
         open.pop_back();
-        if (!HasExtension(extension, GetFileExtension(name)) || !visited.insert(name).second) continue;
+        if (FindFileKind(name) != kind || !visited.insert(name).second) continue;
         if (IsSameAssetName(name, file)) return true;
         for (const CUtlString& inside : GetAssetsCache().GetReferences(name)) open.push_back(inside);
     }

@@ -45,7 +45,7 @@ static void DescribeReplaced(CAssetRun& run, const CopyRenameFileEntry_t& entry)
     }
     if (ReportCodeReferences(report, "Replacing references of", entry.sourceName, "may"))
         run.CountWarning();
-    else
+    else if (AreCodeReferencesKnown())
         report.Append("&nbsp;&nbsp;Info: NO C++ code manifest references.<br>\n");
     run.CountDone();
 }

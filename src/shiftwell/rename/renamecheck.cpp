@@ -128,7 +128,10 @@ private:
     void CheckDestination(AssetFileToRename_t& line) {
         const CUtlString& path = line.destinationPath;
         const bool isTaken = !m_Destinations.insert(LowerText(path)).second;
-        const std::optional<Namesake_t> other = FindNewNamesake(line);
+        const std::optional<Namesake_t> other =
+            FindNewNamesake(line.handler->m_sFileName, line.destinationName, path, [&](const auto& otherPath) {
+                return m_Folders.Exists(otherPath);
+            });
         if (m_Folders.IsReadOnly(path))
             Block(line, "ERROR! File is in Read Only search path (Run with -noreadonlyassets to allow)\n", path);
         else if (isTaken || (!m_bMayOverwrite && m_Folders.Exists(path)))
@@ -143,13 +146,6 @@ private:
             Note(line, RenameProblem::Note, "NOTE: Will fixup references in existing file:\n", path);
         else
             Note(line, RenameProblem::Warning, "NOTE: Will overwrite existing file:\n", path);
-    }
-
-    // Who keeps its name in another mod takes the other one's place on purpose.
-    std::optional<Namesake_t> FindNewNamesake(const AssetFileToRename_t& line) {
-        if (IsSameAssetName(line.handler->m_sFileName, line.destinationName)) return {};
-        return FindNamesake(
-            line.destinationName, line.destinationPath, [&](const auto& path) { return m_Folders.Exists(path); });
     }
 
     static void NoteCodeReferences(AssetFileToRename_t& line) {

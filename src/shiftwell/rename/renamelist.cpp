@@ -293,10 +293,15 @@ static CUtlVector<CCopyRename_Base*> FindReferringFiles(const RenameList& list) 
     for (const AssetFileToRename_t& line : list.lines) {
         if (!line.IsMoved() || line.handler->IsContentFileMissing()) continue;
         // Files of the engine find its own one again, whose place a mod's had taken.
-        const bool wasHiding = FindNamesake(line.handler->m_sFileName, line.sourcePath).has_value();
+        std::optional<bool> wasHiding; // asks the disk
+        const auto findsAnother = [&](const CCopyRename_Base& parent) {
+            if (!g_pFullFileSystem->IsFileInReadOnlySearchPath(parent.m_sContentPath.c_str())) return false;
+            if (!wasHiding) wasHiding = FindNamesake(line.handler->m_sFileName, line.sourcePath).has_value();
+            return *wasHiding;
+        };
         for (CCopyRename_Base* parent : line.handler->m_Parents)
             if (!rewritten.contains(parent) && !overwritten.contains(LowerText(parent->m_sContentPath)) &&
-                !(wasHiding && g_pFullFileSystem->IsFileInReadOnlySearchPath(parent->m_sContentPath.c_str())))
+                !findsAnother(*parent))
                 referring.Add(parent);
     }
     const auto addViewers = [&](const CCopyRename_Base* scene) {

@@ -95,7 +95,7 @@ private:
         if (conflict != DestinationConflict::None) return fail(DescribeConflict(conflict), entry.destinationPath);
         if (!CanBeCalled(entry.sourceName, entry.destinationName))
             return fail("A file of this kind can't have this name", entry.destinationPath);
-        if (const std::optional<Namesake_t> other = FindNewNamesake(entry); other && other->isFoundFirst)
+        if (const std::optional<Namesake_t> other = FindNamesakeThere(entry); other && other->isFoundFirst)
             return fail("References would lead to the file of this name in another mod", other->path);
         // Another program may have removed it since it was loaded, or a run that was stopped has moved it.
         if (!g_pFullFileSystem->FileExists(entry.sourcePath.c_str()))
@@ -110,10 +110,8 @@ private:
                (!m_bRenames || entry.handler->CanFixup(MovesFor(entry), m_Report));
     }
 
-    // Who keeps its name in another mod takes the other one's place on purpose.
-    static std::optional<Namesake_t> FindNewNamesake(const CopyRenameFileEntry_t& entry) {
-        if (entry.bEditOnly || IsSameAssetName(entry.sourceName, entry.destinationName)) return {};
-        return FindNamesake(entry.destinationName, entry.destinationPath);
+    static std::optional<Namesake_t> FindNamesakeThere(const CopyRenameFileEntry_t& entry) {
+        return FindNewNamesake(entry.sourceName, entry.destinationName, entry.destinationPath);
     }
 
     // --- Steps ---
@@ -129,7 +127,7 @@ private:
             CopyRenameFileEntry_t& entry = m_Request.entries[row];
             if (!m_Run.BeginFile(entry)) return false;
             Describe(entry);
-            const std::optional<Namesake_t> hidden = FindNewNamesake(entry);
+            const std::optional<Namesake_t> hidden = FindNamesakeThere(entry);
             m_Run.Check(GetOperation(entry)(m_Request, entry, &m_Report));
             if (hidden)
                 AddReportLine(
@@ -173,9 +171,12 @@ private:
     // goes, so that whatever a run leaves that ends here can be moved again.
     bool RewriteCircles(const std::vector<int>& order) {
         std::vector<bool> isGone(m_Request.entries.size());
+        int number = 0;
         for (const int row : order) {
+            ++number;
             const std::vector<int> references = GetMovedReferences(*m_Request.entries[row].handler);
-            if (std::ranges::any_of(references, [&](int other) { return isGone[other]; }) && !RewriteOriginal(row))
+            if (std::ranges::any_of(references, [&](int other) { return isGone[other]; }) &&
+                !(m_Run.ContinueFile("Updating", m_Request.entries[row], number) && RewriteOriginal(row)))
                 return false;
             isGone[row] = true;
         }

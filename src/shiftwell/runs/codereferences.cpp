@@ -98,10 +98,15 @@ int ReportCodeReferences(CBufferString& report, const char* action, TextView ass
     return places.Count();
 }
 
+static const char* FindMissingTool() {
+    if (!g_pProcessUtils) return "This host starts no tools";
+    return s_bToolIsMissing ? "The tool 'tallowin' can't be run" : nullptr;
+}
+
+bool AreCodeReferencesKnown() { return !FindMissingTool(); }
+
 bool ReportMissingTools(CBufferString& report) {
-    const char* problem = !g_pProcessUtils   ? "This host starts no tools"
-                          : s_bToolIsMissing ? "The tool \u201ctallowin\u201d can't be run"
-                                             : nullptr;
+    const char* problem = FindMissingTool();
     if (problem)
         report.AppendFormat(
             "<br><font color = yellow>WARNING: %s, so it isn't known whether the game's code refers to the "

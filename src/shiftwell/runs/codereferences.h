@@ -34,5 +34,7 @@ CUtlVector<CUtlString> FindCodeReferences(TextView assetName);
 // many there are.
 int ReportCodeReferences(CBufferString& report, const char* action, TextView assetName, const char* needsFix = "will");
 
-// Warns when nobody could be asked for them, and answers whether that is so.
+// False when nobody could be asked for them.
+bool AreCodeReferencesKnown();
+// Warns of that, and answers whether it is so.
 bool ReportMissingTools(CBufferString& report);

@@ -51,10 +51,7 @@ std::string Run(Files files, const CopyRenameSettings_t& settings, CopyRenameRes
     const bool moves = std::ranges::any_of(files, &CopyRenameFileBase_t::bMove);
 
     CCopyRename_LoadContext context(assets);
-    LoadStep step;
-    while ((step = ContinueLoading(context)) == LoadStep::Loading) {
-    }
-    if (step != LoadStep::Ready) return "Loading was stopped.";
+    if (!WaitForLoading(context)) return "Loading was stopped.";
     RenameList list = ListFiles(files, context, *result.report);
     if (moves) {
         GetModuleManifests();

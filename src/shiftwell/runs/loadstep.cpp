@@ -10,3 +10,10 @@ LoadStep ContinueLoading(CCopyRename_LoadContext& context) {
     }
     return context.IsLoadingDone() ? LoadStep::Ready : LoadStep::Loading;
 }
+
+bool WaitForLoading(CCopyRename_LoadContext& context) {
+    LoadStep step;
+    do step = ContinueLoading(context);
+    while (step == LoadStep::Loading);
+    return step == LoadStep::Ready;
+}

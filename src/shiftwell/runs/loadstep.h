@@ -11,3 +11,5 @@ enum class LoadStep {
 
 // Does some of the work that is left for the user-interface thread.
 LoadStep ContinueLoading(CCopyRename_LoadContext& context);
+// Does all of it, and answers false when the user has stopped it.
+bool WaitForLoading(CCopyRename_LoadContext& context);

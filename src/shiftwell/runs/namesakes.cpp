@@ -1,11 +1,13 @@
 #include "shiftwell/runs/namesakes.h"
 
 #include "common/contentpaths.h"
+#include "copyrename/names.h"
 #include "iface/filesystem.h"
 #include "iface/globals.h"
 
-std::optional<Namesake_t> FindNamesake(TextView name, TextView path,
-                                       const std::function<bool(const std::string&)>& exists) {
+bool IsFileThere(const std::string& path) { return g_pFullFileSystem->FileExists(path.c_str()); }
+
+std::optional<Namesake_t> FindNamesake(TextView name, TextView path, const PathExistsFn& exists) {
     std::string first; // one that is found before the path
     bool isPathKnown = false;
     for (const CUtlString& folder : GetSearchPathList("CONTENT")) {
@@ -22,7 +24,6 @@ std::optional<Namesake_t> FindNamesake(TextView name, TextView path,
     return {}; // also for a path in a mod that isn't searched
 }
 
-std::optional<Namesake_t> FindNamesake(TextView name, TextView path) {
-    return FindNamesake(
-        name, path, [](const std::string& other) { return g_pFullFileSystem->FileExists(other.c_str()); });
+std::optional<Namesake_t> FindNewNamesake(TextView oldName, TextView name, TextView path, const PathExistsFn& exists) {
+    return IsSameAssetName(oldName, name) ? std::nullopt : FindNamesake(name, path, exists);
 }

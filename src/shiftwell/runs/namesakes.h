@@ -13,6 +13,11 @@ struct Namesake_t {
 };
 // A file of another mod that is called like the one with this path, which need not be there yet. `exists` answers for
 // full paths.
-std::optional<Namesake_t> FindNamesake(TextView name, TextView path,
-                                       const std::function<bool(const std::string& path)>& exists);
-std::optional<Namesake_t> FindNamesake(TextView name, TextView path);
+using PathExistsFn = std::function<bool(const std::string& path)>;
+bool IsFileThere(const std::string& path);
+std::optional<Namesake_t> FindNamesake(TextView name, TextView path, const PathExistsFn& exists = IsFileThere);
+
+// The same for a file that is copied or moved there. Who keeps its name in another mod takes the other one's place on
+// purpose.
+std::optional<Namesake_t> FindNewNamesake(TextView oldName, TextView name, TextView path,
+                                          const PathExistsFn& exists = IsFileThere);
