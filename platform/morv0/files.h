@@ -74,5 +74,6 @@ bool SetFileWritable(std::string_view path, bool isWritable);
 bool CreateFolders(std::string_view path); // with those above it
 
 bool Plat_RemoveFile(std::string_view path); // a file or an empty folder, for good
-// Moves it to the desktop's trash, where the user can get it back. Fails when that fails.
-bool Plat_SafeRemoveFile(std::string_view path, std::string* error = nullptr);
+// Moves it to the desktop's trash, where the user can get it back. Fails when that fails. `content`: what the user gets
+// then instead of what the file says now.
+bool Plat_SafeRemoveFile(std::string_view path, std::string* error = nullptr, const std::string* content = nullptr);

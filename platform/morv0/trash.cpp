@@ -37,8 +37,32 @@ std::string InfoText(const std::string& path) {
     return "[Trash Info]\nPath=" + PercentEncoded(path) + "\nDeletionDate=" + date + "\n";
 }
 
-// Returns 0 or an error code. `path` is where the file can be restored to.
-int MoveToTrash(const std::string& native, const fs::path& trash, const std::string& path) {
+// These return 0 or an error code.
+
+int WriteNewFile(const fs::path& path, std::string_view text) {
+    const int file = open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
+    if (file < 0) return errno;
+    int code = 0;
+    while (code == 0 && !text.empty()) {
+        const ssize_t written = write(file, text.data(), text.size());
+        if (written > 0)
+            text.remove_prefix(written);
+        else
+            code = written == 0 ? ENOSPC : errno;
+    }
+    return close(file) == 0 || code != 0 ? code : errno;
+}
+
+int Move(const std::string& native, const fs::path& target, const std::string* content) {
+    if (!content) return rename(native.c_str(), target.c_str()) == 0 ? 0 : errno;
+    int code = WriteNewFile(target, *content);
+    if (code == 0 && unlink(native.c_str()) != 0) code = errno;
+    if (code != 0) unlink(target.c_str());
+    return code;
+}
+
+// `path` is where the file can be restored to.
+int MoveToTrash(const std::string& native, const fs::path& trash, const std::string& path, const std::string* content) {
     // Another user may have made this folder on a shared disk to get at our files.
     struct stat status;
     mkdir(trash.c_str(), 0700);
@@ -53,15 +77,13 @@ int MoveToTrash(const std::string& native, const fs::path& trash, const std::str
         std::string unique = number == 1 ? name : name + '.' + std::to_string(number);
         // Creating this file reserves the name.
         fs::path info = trash / "info" / (unique + ".trashinfo"), target = trash / "files" / unique;
-        int file = open(info.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
-        if (file < 0 && errno == EEXIST) continue;
-        if (file < 0) return errno;
-        std::string text = InfoText(path);
-        bool isWritten = write(file, text.data(), text.size()) == ssize_t(text.size());
-        int code = close(file) == 0 && isWritten ? 0 : errno ? errno : ENOSPC;
+        int code = WriteNewFile(info, InfoText(path));
+        if (code == EEXIST) continue;
         bool isTaken = lstat(target.c_str(), &status) == 0; // left over by something else
-        if (code == 0 && !isTaken && rename(native.c_str(), target.c_str()) == 0) return 0;
-        if (code == 0 && !isTaken) code = errno;
+        if (code == 0 && !isTaken) {
+            code = Move(native, target, content);
+            if (code == 0) return 0;
+        }
         unlink(info.c_str());
         if (!isTaken) return code;
     }
@@ -76,7 +98,7 @@ fs::path MountPoint(fs::path folder) {
     return folder;
 }
 
-int Recycle(const std::string& native) {
+int Recycle(const std::string& native, const std::string* content) {
     struct stat status;
     if (native.empty() || lstat(native.c_str(), &status) != 0) return ENOENT;
     const char* data = std::getenv("XDG_DATA_HOME");
@@ -85,19 +107,19 @@ int Recycle(const std::string& native) {
     fs::path share = data && *data ? fs::path(data) : fs::path(home) / ".local/share";
     std::error_code error;
     fs::create_directories(share, error);
-    int code = MoveToTrash(native, share / "Trash", native);
+    int code = MoveToTrash(native, share / "Trash", native, content);
     if (code != EXDEV) return code;
     // A file on another disk stays there.
     fs::path folder = fs::canonical(fs::path(native).parent_path(), error);
     fs::path top = MountPoint(folder);
     std::string path = (folder / fs::path(native).filename()).lexically_relative(top).string();
-    return MoveToTrash(native, top / (".Trash-" + std::to_string(geteuid())), path);
+    return MoveToTrash(native, top / (".Trash-" + std::to_string(geteuid())), path, content);
 }
 
 } // namespace
 
-bool Plat_SafeRemoveFile(std::string_view path, std::string* error) {
-    int code = Recycle(ToNativePath(path));
+bool Plat_SafeRemoveFile(std::string_view path, std::string* error, const std::string* content) {
+    int code = Recycle(ToNativePath(path), content);
     if (code && error)
         *error = "Cannot move " + std::string(path) + " to the trash: " + std::generic_category().message(code);
     return code == 0;

@@ -170,12 +170,18 @@ TEST_F(Files, TheTrashKeepsEveryFile) {
     std::string info = outside.Get("data/Trash/info/my rock.kmat.2.trashinfo");
     EXPECT_EQ(info.find("[Trash Info]\nPath=" + workspace.path + "/my%20rock.kmat\nDeletionDate=20"), 0u) << info;
 
+    workspace.Put("my rock.kmat", "changed");
+    const std::string original = "original";
+    EXPECT_TRUE(Plat_SafeRemoveFile("c:/my rock.kmat", nullptr, &original));
+    EXPECT_FALSE(GetFileStatus("c:/my rock.kmat").exists);
+    EXPECT_EQ(outside.Get("data/Trash/files/my rock.kmat.3"), original);
+
     // Without a trash the file stays.
     outside.Put("file", "");
     setenv("XDG_DATA_HOME", (outside.path + "/file").c_str(), 1);
     workspace.Put("a", "");
     std::string error;
-    EXPECT_FALSE(Plat_SafeRemoveFile("c:/a", &error));
+    EXPECT_FALSE(Plat_SafeRemoveFile("c:/a", &error, &original));
     EXPECT_TRUE(error.starts_with("Cannot move c:/a to the trash: ")) << error;
     EXPECT_TRUE(GetFileStatus("c:/a").exists);
     EXPECT_FALSE(Plat_SafeRemoveFile("c:/none"));

@@ -189,9 +189,10 @@ bool CopyContentFile(const CopyRenameSettings_t& settings, const CopyRenameFileB
 // --- Removing ---
 
 // Moves what is left of a file to the trash: all of it without version control, else what only the disk knows.
-static bool Recycle(const CUtlString& path, const char* failure, CBufferString* report) {
+static bool Recycle(const CUtlString& path, const char* failure, CBufferString* report,
+                    const std::string* content = nullptr) {
     std::string problem;
-    if (!Exists(path) || Plat_SafeRemoveFile(path, &problem)) return true;
+    if (!Exists(path) || Plat_SafeRemoveFile(path, &problem, content)) return true;
     return Fail(report, failure, problem);
 }
 
@@ -242,15 +243,7 @@ bool BeginChangingOriginal(const CopyRenameSettings_t& settings, const CopyRenam
 }
 
 static bool RecycleOriginal(const CUtlString& path, const MovedFile_t& before, CBufferString* report) {
-    const auto write = [&](std::string_view text) {
-        return g_pFullFileSystem->WriteFile(path.c_str(), nullptr, CUtlBuffer::Reading(text));
-    };
-    CUtlBuffer changed;
-    const bool isRestored = before.original && Exists(path) &&
-                            g_pFullFileSystem->ReadFile(path.c_str(), nullptr, changed) && write(*before.original);
-    if (Recycle(path, "Failed to recycle source", report)) return true;
-    if (isRestored) write(changed.View()); // what it named may be gone
-    return false;
+    return Recycle(path, "Failed to recycle source", report, before.original ? &*before.original : nullptr);
 }
 
 bool RemoveMovedFile(const CopyRenameSettings_t& settings, const CopyRenameFileBase_t& file, const MovedFile_t& before,
