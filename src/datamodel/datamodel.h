@@ -20,6 +20,7 @@
 #include "morv0/memory.h"
 
 #include <map>
+#include <optional>
 #include <span>
 #include <unordered_map>
 
@@ -125,8 +126,8 @@ public:
     void AddReference(DmElementHandle_t element, DmHandleRefKind_t kind);
     void RemoveReference(DmElementHandle_t element, DmHandleRefKind_t kind);
 
-    // Destroys what nothing in its file refers to any more; what undo needs is hidden. Runs by itself before changed
-    // elements are resolved.
+    // Destroys what nothing in its file refers to any more; what undo needs is hidden. Before changed elements are
+    // resolved, this happens by itself, as a rule with a look at the elements around the changes alone.
     void FindAndDeleteOrphanedElements();
 
     // --- Files ---
@@ -185,7 +186,10 @@ public:
     void ShowElement(DmElementHandle_t element);
     void ShowHandle(DmElementHandle_t element); // the element is found again, but still out of the document
     void RunPendingOrphanSearch();
-    void RequestOrphanSearch() { m_bOrphanSearchPending = true; }
+    void RequestOrphanSearch() { m_bOrphanSearchPending = m_bAllNoted = true; } // through all elements
+    // For tests: each search that looks only near what has changed is compared with one through all elements, and a
+    // difference ends the program.
+    void SetOrphanSearchesCompared(bool compared) { m_bOrphanSearchesCompared = compared; }
 
     // --- App system ---
 
@@ -214,7 +218,18 @@ private:
     };
 
     DmElementRefRecord_t* FindRecord(DmElementHandle_t element) const;
+
+    // Whoever changes what an element's place in its document depends on notes the element.
+    struct OrphanSearch;
+    void NoteForOrphanSearch(DmElementRefRecord_t& record);
+    void NoteWithReferences(CDmElement& element);
+    void ForgetNoted();
     bool MayBeOrphaned(DmElementHandle_t element) const;
+    bool IsRootOfDocument(const CDmElement& element) const;
+    OrphanSearch SearchAllForOrphans() const;
+    std::optional<OrphanSearch> SearchNearForOrphans() const;
+    void Apply(const OrphanSearch& found);
+
     CUtlMemoryPoolBase& GetElementPool(const ClassInfo& info);
     void AddToIdIndex(DmElementHandle_t element, const DmElementId_t& id);
     void RemoveFromIdIndex(DmElementHandle_t element, const DmElementId_t& id);
@@ -241,7 +256,10 @@ private:
     CUtlMemoryPoolBase m_AttributePool, m_ValuePool;
     CUtlSymbolTableLarge m_Symbols;
     int m_nCreatedElements = 0, m_nMaxElements = 0, m_nIndexedElements = 0;
-    bool m_bPlainElements = false, m_bOrphanSearchPending = false;
+    bool m_bPlainElements = false;
+    std::vector<DmElementHandle_t> m_Noted; // for the next search for orphans
+    bool m_bAllNoted = false;               // too many for a list
+    bool m_bOrphanSearchPending = false, m_bOrphanSearchesCompared = false;
 };
 
 // Made before main begins, and never destroyed.

@@ -14,9 +14,6 @@ class CUndoElementPresence final : public IUndoElement {
 public:
     CUndoElementPresence(const char* desc, DmElementHandle_t element, bool isHidden)
         : m_pDesc(desc), m_hElement(element), m_bHidden(isHidden) {}
-    ~CUndoElementPresence() override {
-        if (m_bHidden) g_pDataModel->RequestOrphanSearch(); // it goes, with all that only it needed
-    }
     void Undo() override { Toggle(); }
     void Redo() override { Toggle(); }
     const char* GetDesc() const override { return m_pDesc; }
@@ -63,6 +60,7 @@ DmElementHandle_t CDataModel::CreateElement(TextView type, TextView name, DmFile
                                                                   : TextView(info.Name()));
         m_Elements.SetObject(handle, element);
         m_Elements.SetValid(handle, true);
+        if (element->m_Record.m_bReferenced) NoteForOrphanSearch(element->m_Record);
         AddToIdIndex(handle, elementId);
         CountFileElement(file, 1);
         ++m_nCreatedElements;
@@ -107,7 +105,7 @@ void CDataModel::DestroyElement(DmElementHandle_t handle) {
         if (auto* owner = dynamic_cast<IDmPartOwner*>(element)) owner->DestroyParts();
         return UnloadElement(handle, DmUnloadMode_t::Destroy);
     }
-    if (MayBeOrphaned(handle)) RequestOrphanSearch();
+    if (MayBeOrphaned(handle)) m_bOrphanSearchPending = true;
     auto record = std::make_unique<CUndoElementPresence>("CUndoDestroyElement", handle, true);
     HideElement(handle);
     AddUndoElement(std::move(record));
@@ -172,7 +170,10 @@ void CDataModel::ShowHandle(DmElementHandle_t handle) {
 
 void CDataModel::ShowElement(DmElementHandle_t handle) {
     ShowHandle(handle);
-    if (CDmElement* element = GetElement(handle)) SetElementPresent(*element, true);
+    CDmElement* element = GetElement(handle);
+    if (!element) return;
+    NoteForOrphanSearch(element->m_Record);
+    SetElementPresent(*element, true);
 }
 
 // --- Ids ------------------------------------------------------------------------------------------------
@@ -227,6 +228,7 @@ DmElementHandle_t CDataModel::ChangeElementId(DmElementHandle_t handle, const Dm
         m_Unloaded.erase(waiting);
         m_Elements.SetObject(handle, element);
         m_Elements.SetValid(handle, true);
+        NoteForOrphanSearch(element->m_Record);
         // Lists that hold the old handle have lost the element.
         element->ClearChangeState();
         element->m_bDirty = false;

@@ -82,7 +82,10 @@ void CDataModel::MarkFileLoaded(DmFileId_t id) {
     if (DmFileRecord_t* file = m_Files.Get(id)) file->isLoaded = true;
 }
 void CDataModel::SetFileOrphanCheck(DmFileId_t id, bool check) {
-    if (DmFileRecord_t* file = m_Files.Get(id)) file->orphanCheck = check;
+    DmFileRecord_t* file = m_Files.Get(id);
+    if (!file) return;
+    file->orphanCheck = check;
+    m_bAllNoted = true;
 }
 
 void CDataModel::SetFileListener(DmFileId_t id, IDmFileListener* listener) {
@@ -160,6 +163,7 @@ void CDataModel::RemoveFileId(DmFileId_t id) {
 
 void CDataModel::RemoveFileIdAndTree(DmFileId_t id) {
     if (IsFileLoaded(id)) DestroyFileTree(id);
+    m_bAllNoted = true; // the others are in no file from now on
     delete m_Files.Get(id);
     m_Files.Remove(id);
 }

@@ -73,6 +73,7 @@ void CDmElement::SetFileId(DmFileId_t file, DmTraversalDepth_t depth, bool sameF
     for (CDmElement* element : DmWalk(this, {.depth = depth, .sameFileOnly = sameFileOnly}).Collect()) {
         g_pDataModel->CountFileElement(element->m_FileId, -1);
         g_pDataModel->CountFileElement(element->m_FileId = file, 1);
+        g_pDataModel->NoteWithReferences(*element);
     }
 }
 

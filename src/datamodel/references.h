@@ -27,6 +27,8 @@ public:
     // Whether anything but a weak holder ever referred to the element. Elements that nothing ever referred to are
     // documents of their own.
     bool m_bReferenced = false;
+    // The next search for orphans looks at the element.
+    bool m_bNoted = false;
 
     // --- Attributes that refer to the element, the newest reference first ---
 

@@ -37,9 +37,7 @@ void CHistory::ForgetOldSteps() {
             old.push_back(std::move(m_UndoStack.front()));
             m_UndoStack.pop_front();
         } while (!m_UndoStack.front()->m_bEndOfStream);
-    if (old.empty()) return;
     g_pDataModel->Wipe(old, "WipeUndo");
-    g_pDataModel->RequestOrphanSearch();
 }
 
 void CUndoManager::SetActiveHistory(CHistory* history) {

@@ -97,3 +97,57 @@ TEST_F(DataModelTest, UndoAndRedoGoThroughEveryStateOfTheDocument) {
         ASSERT_FALSE(g_pDataModel->HasRedoData());
     }
 }
+
+// Searches near what has changed are compared with those through everything: see DataModelTest.
+TEST_F(DataModelTest, OrphansAreFoundNearWhatHasChanged) {
+    const DmFileId_t files[] = {m_File, g_pDataModel->FindOrCreateFileId("z:/other.dmx"), {}};
+    std::mt19937 random{1};
+    const auto number = [&](int end) { return int(random() % end); };
+    {
+        CHistory history(9); // most steps are forgotten
+        g_pDataModel->SetActiveHistory(&history);
+        std::vector<DmElementHandle_t> handles{m_pRoot->GetHandle()}; // also of elements that are hidden or gone
+        std::vector<CDmStrongRef> held(3);
+        const auto edit = [&] {
+            const DmElementHandle_t other = handles[number(int(handles.size()))];
+            CDmElement* element = g_pDataModel->GetElement(handles[number(int(handles.size()))]);
+            if (!element) element = m_pRoot;
+            const int kind = number(13);
+            if (element == m_pRoot && kind < 3) return;
+            switch (kind) {
+            case 0: return g_pDataModel->DestroyElement(element->GetHandle());
+            case 1: return element->SetFileId(files[number(3)]);
+            case 2: { // read again
+                const DmElementId_t id = element->GetId();
+                g_pDataModel->UnloadElement(element->GetHandle(), DmUnloadMode_t::ReserveIfReferred);
+                return handles.push_back(g_pDataModel->CreateElement("Thing", "", m_File, &id));
+            }
+            case 3: return held[number(3)].Set(other);
+            case 4: return g_pDataModel->SetFileRoot(files[1], other);
+            case 5: return element->RemoveAttribute("next");
+            case 6: return CDmArrayRef<DmElementHandle_t>(element, "all", true).Remove(0);
+            case 7: return element->SetValue("next", other);
+            case 8: return (void)CDmArrayRef<DmElementHandle_t>(element, "all", true).AddToTail(other);
+            default:
+                handles.push_back(g_pDataModel->CreateElement("Thing", "", files[number(9) / 4]));
+                element->SetValue(number(2) ? "next" : "last", handles.back());
+            }
+        };
+        for (int step = 0; step < 8000; ++step) {
+            const CNotifyScope notify("edit");
+            if (const int kind = number(8); kind < 2) {
+                kind ? g_pDataModel->Undo() : g_pDataModel->Redo();
+            } else {
+                g_pDataModel->SetUndoEnabled(kind < 7);
+                const CUndoScope undo("edit");
+                for (int i = number(4); i >= 0; --i) edit();
+            }
+            g_pDataModel->SetUndoEnabled(true);
+            if (handles.size() > 60) handles.erase(handles.begin() + 1 + number(59));
+        }
+    }
+    g_pDataModel->RemoveFileId(files[1]);
+    g_pDataModel->ForEachElement([](CDmElement& element) { // nobody closes those without a file
+        if (!element.GetFileId()) g_pDataModel->DestroyElement(element.GetHandle());
+    });
+}

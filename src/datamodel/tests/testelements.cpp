@@ -10,6 +10,7 @@ CLASS(CTestNodeLarge, CTestNode, .name = "TestNodeLarge")
 DataModelTest::DataModelTest() {
     for (const ClassInfo* info : {&CTestPart::s_classInfo, &CTestNode::s_classInfo, &CTestNodeLarge::s_classInfo})
         g_pDataModel->AddElementClass(info->Name(), *info);
+    g_pDataModel->SetOrphanSearchesCompared(true);
     m_File = g_pDataModel->FindOrCreateFileId("z:/test.dmx");
     const CDisableUndo disableUndo;
     m_pRoot = Create("root");

@@ -18,7 +18,10 @@
 // An empty map in a workspace of its own, whose game knows a few entities.
 class MapDocTest : public testing::Test {
 protected:
-    MapDocTest() { EXPECT_TRUE(m_Map.NewMap("maps/test.kmap")); }
+    MapDocTest() {
+        g_pDataModel->SetOrphanSearchesCompared(true);
+        EXPECT_TRUE(m_Map.NewMap("maps/test.kmap"));
+    }
     ~MapDocTest() override { g_pDataModel->WipeUndo(); }
 
     static constexpr const char* kEntities = R"(
