@@ -152,7 +152,6 @@ private:
         SceneMesh& mesh = m_Scene.meshes.emplace_back();
         mesh.name = object.name;
         mesh.place = bone;
-        mesh.hasNormals = !normals.numbers.empty();
         mesh.texCoordSets = !texCoords.numbers.empty();
         for (size_t i = 0; i + 2 < positions.size(); i += 3)
             mesh.positions.push_back(place.TransformVector({positions[i], positions[i + 1], positions[i + 2]}));

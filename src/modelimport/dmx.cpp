@@ -164,7 +164,6 @@ private:
             texCoords.push_back(values);
         }
         const CornerValues<Color> colors(*vertices, "color");
-        mesh.hasNormals = !normals.indices.empty();
         mesh.texCoordSets = int(texCoords.size());
         mesh.hasColors = !colors.indices.empty();
         for (const Vector& position : positions.values) mesh.positions.push_back(place.TransformPoint(position));

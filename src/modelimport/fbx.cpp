@@ -175,7 +175,6 @@ private:
                 vertices.push_back(
                     welder.FindOrAdd(place.TransformVector(ToVector(part.mVertices[k])), weights[k], moves[k]));
 
-            mesh.hasNormals |= part.HasNormals();
             mesh.texCoordSets = std::max(mesh.texCoordSets, std::min(int(part.GetNumUVChannels()), kMaxTexCoordSets));
             mesh.hasColors |= part.HasVertexColors(0);
             const int material = mesh.FindOrAddMaterial(

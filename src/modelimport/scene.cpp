@@ -1,5 +1,6 @@
 #include "modelimport/scene.h"
 
+#include "meshprocessing/cornernormals.h"
 #include "meshprocessing/skinningstreams.h"
 #include "modeldoc/animation/animation.h"
 #include "modeldoc/animation/morphs.h"
@@ -143,7 +144,7 @@ static void FillMesh(const SceneMesh& source, const std::vector<CUtlString>& bon
     AddWeights(source, boneNames, mesh);
 
     CMeshStreamSet& streams = mesh.m_FaceVertices.m_Streams;
-    const int normals = source.hasNormals ? streams.AddStream("normal", MeshStreamType::Normal3D) : -1;
+    const int normals = streams.AddStream("normal", MeshStreamType::Normal3D);
     std::vector<int> texCoords;
     for (int set = 0; set < source.texCoordSets; ++set)
         texCoords.push_back(streams.AddStream("texcoord$" + std::to_string(set), MeshStreamType::Texcoord2D));
@@ -151,18 +152,22 @@ static void FillMesh(const SceneMesh& source, const std::vector<CUtlString>& bon
     const SceneCorner* corners = source.corners.data();
     std::vector<VertexHandle_t> polygon;
     CUtlVector<HalfEdgeHandle_t> added;
+    std::vector<FaceHandle_t> unlit; // which would be drawn black
     for (const SceneMesh::Face& face : source.faces) {
         polygon.clear(), added.clear();
         for (int i = 0; i < face.cornerCount; ++i) polygon.push_back(vertices[corners[i].vertex]);
-        mesh.AddFace(polygon, face.material, &added);
+        const FaceHandle_t handle = mesh.AddFace(polygon, face.material, &added);
+        const std::span given(corners, added.size());
+        if (std::ranges::find(given, Vector(), &SceneCorner::normal) != given.end()) unlit.push_back(handle);
         for (int i = 0; i < added.Count(); ++i) {
-            if (normals >= 0) mesh.m_FaceVertices.SetValue(normals, added[i], corners[i].normal);
+            mesh.m_FaceVertices.SetValue(normals, added[i], corners[i].normal);
             for (size_t set = 0; set < texCoords.size(); ++set)
                 mesh.m_FaceVertices.SetValue(texCoords[set], added[i], corners[i].texCoords[set]);
             if (colors >= 0) mesh.m_FaceVertices.SetValue(colors, added[i], corners[i].color);
         }
         corners += face.cornerCount;
     }
+    SetFlatFaceNormals(mesh, unlit);
 
     CMeshMorphList& morphs = mesh.m_Vertices.m_Morphs;
     for (const SceneMorph& source : source.morphs) {

@@ -34,7 +34,7 @@ constexpr int kMaxTexCoordSets = 4;
 
 struct SceneCorner {
     int vertex = 0;
-    Vector normal;
+    Vector normal;                                    // 0: the file has none
     std::array<Vector2D, kMaxTexCoordSets> texCoords; // from the top
     Color color{255, 255, 255, 255};
 };
@@ -50,7 +50,7 @@ struct SceneMesh {
     std::vector<std::string> materials;
     std::vector<Vector> positions;                 // in the model
     std::vector<std::vector<SceneWeight>> weights; // of each vertex; may be empty without skin
-    bool hasNormals = false, hasColors = false;
+    bool hasColors = false;
     int texCoordSets = 0;
     std::vector<SceneMorph> morphs;
 

@@ -21,7 +21,6 @@ public:
             m_Scene.bones.push_back({bone.m_Name, bone.m_nParent, ToTransform(bone.m_Transform)});
         if (!m_Mesh.faces.empty()) {
             m_Mesh.name = m_Name;
-            m_Mesh.hasNormals = true;
             m_Mesh.texCoordSets = 1;
             m_Scene.meshes.push_back(std::move(m_Mesh));
         }

@@ -275,6 +275,11 @@ TEST_F(ModelImport, FormatsGiveTheSameModel) {
         const MeshBounds_t bounds = ComputePositionBounds(mesh);
         EXPECT_LT((bounds.mins - Vector(0, 0, 0)).Length(), 1e-5f);
         EXPECT_LT((bounds.maxs - Vector(10, 10, 0)).Length(), 1e-5f);
+        const CMeshStreamSet& streams = mesh.m_FaceVertices.m_Streams;
+        const int normals = streams.FindStreamByType(MeshStreamType::Normal3D);
+        ASSERT_GE(normals, 0);
+        for (const Vector& normal : streams.GetStream(normals).GetValues<Vector>())
+            EXPECT_NEAR(normal.Length(), 1, 1e-3f);
         const auto weights = GetBoneWeights(mesh);
         ASSERT_EQ(weights.Count(), 2);
         EXPECT_STREQ(mesh.GetString(weights[0][0].bone), "arm_L"); // the stronger one first
