@@ -29,10 +29,10 @@ void CModelDoc::FlushPendingChanges() {
     CUtlVector<CModelDocNode*> nodes;
     for (const auto& [node, flags] : m_PendingChanges) nodes.push_back(node);
     for (CModelDocNode* node : nodes) node->PropagateToLinkGroup();
+    if (m_pChildDocuments)
+        for (const auto& child : m_pChildDocuments->GetDocuments())
+            if (child->m_pDocument) child->m_pDocument->FlushPendingChanges();
     if (m_bLinksMoved && !m_ShadowedNodes.empty()) RegisterAllNames();
-    if (!m_pChildDocuments) return;
-    for (const auto& child : m_pChildDocuments->GetDocuments())
-        if (child->m_pDocument) child->m_pDocument->FlushPendingChanges();
 }
 
 void CModelDoc::OnChildListChanged(CModelDocNode* node) {

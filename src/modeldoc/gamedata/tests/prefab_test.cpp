@@ -72,6 +72,12 @@ TEST_F(ModelPrefabs, FollowEveryChangeOfTheirFile) {
     EXPECT_EQ(Bones(first), "hip(knee foot)");
     knee->GetParent()->ReorderChild(knee, 1, false);
     EXPECT_EQ(Bones(first), "hip(foot knee)");
+    leg.RenameNode(knee, "shin");
+    m_Document.FlushPendingChanges();
+    EXPECT_EQ(m_Document.FindNodeByName(NAMES_BONE, "shin"), first.GetChild(0)->GetChild(1))
+        << "the first has the name";
+    leg.RenameNode(knee, "knee");
+    m_Document.FlushPendingChanges();
     // What is made below a prefab belongs to the file.
     m_Document.CreateNode("Bone", "toe", first.GetChild(0));
     EXPECT_EQ(Bones(second), "hip(foot knee toe)");
