@@ -151,6 +151,8 @@ void CModelDoc::CreateLinkedTree(CModelDocNode* source, CModelDocNode* destinati
     {
         const QuietScope quiet(*this);
         CreateLinkedTreeRecursive(source, destination);
+        for (auto* set : destination->GetChildrenOfType<CModelDocSelectionSet>(ModelDocDepth::All))
+            if (set->IsLinked()) set->CopyFrom(*set->GetLinkSource(), 0); // its nodes are there now
     }
     OnChildListChanged(destination);
 }

@@ -183,6 +183,15 @@ void CModelDocSelectionSet::FollowCopies(const CModelDocNode& original) {
     for (const CModelDocNode* node : nodes) m_MissingNames.push_back(node->GetNameWithNamespace());
 }
 
+// A prefab's set names nodes of the prefab's document; where it is shown, it names those that are shown with it.
+CModelDocNode* CModelDocSelectionSet::FindCounterpart(CModelDocNode& member) const {
+    CModelDocNode& original = member.IsLinked() ? *member.GetLinkSource() : member;
+    if (original.GetDocument() == GetDocument()) return &original;
+    const CModelDocNode* prefab = this;
+    while (prefab->IsLinked() && prefab->GetParent()) prefab = prefab->GetParent();
+    return original.FindLinkedNodeUnder(prefab);
+}
+
 void CModelDocSelectionSet::CopyFrom(const CModelDocNode& source, uint32_t flags) {
     if (const auto* set = dynamic_cast<const CModelDocSelectionSet*>(&source)) {
         if (flags & COPY_OTHER_DOCUMENT) {
@@ -190,7 +199,13 @@ void CModelDocSelectionSet::CopyFrom(const CModelDocNode& source, uint32_t flags
             Clear();
             m_MissingNames = set->GetNames();
         } else {
-            const std::vector<CModelDocAtomReference> members(set->m_Members.begin(), set->m_Members.end());
+            std::vector<CModelDocAtomReference> members(set->m_Members.begin(), set->m_Members.end());
+            if (set->GetDocument() && (IsLinked() || set->IsLinked()))
+                for (CModelDocAtomReference& member : members) {
+                    CModelDocAtom* atom = member.m_hAtom.Resolve();
+                    CModelDocNode* node = atom && atom->GetNode() ? FindCounterpart(*atom->GetNode()) : nullptr;
+                    member.m_hAtom = node ? node->GetHandle() : CModelDocAtomHandle();
+                }
             SetReferences(members, SELECTION_SET_REPLACE);
             m_MissingNames = set->m_MissingNames;
         }

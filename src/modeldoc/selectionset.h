@@ -49,6 +49,7 @@ private:
     class UpdateScope;
     void SendChanges();
     CUtlVector<CUtlString> GetNames() const;
+    CModelDocNode* FindCounterpart(CModelDocNode& member) const;
 
     References m_Members;
     References m_Added, m_Removed; // since the last announcement

@@ -309,6 +309,15 @@ TEST_F(ModelPrefabs, KeepSelectionSetsWhole) {
     };
     EXPECT_EQ(saved(m_Document), "arm.L hip hand ");
 
+    // Where the prefab is shown, its set has the nodes that are shown.
+    auto* shown = dynamic_cast<CModelDocSelectionSet*>(prefab.FindChildByName("arms", false));
+    CUtlVector<CModelDocNode*> nodes;
+    shown->GetNodes(nodes);
+    EXPECT_EQ(nodes, (CUtlVector<CModelDocNode*>{arm->GetChild(0), arm}));
+    shown->SetNodes(std::vector<CModelDocNode*>{arm}, SELECTION_SET_REMOVE);
+    EXPECT_EQ(saved((m_Document.FlushPendingChanges(), File(0))), "hand ");
+    shown->SetNodes(std::vector<CModelDocNode*>{arm}, SELECTION_SET_ADD);
+
     // Out of the prefab: the set, and the bones that the document's own set names.
     m_Document.BeginUndoGroup("Move the set");
     CModelDocNode* moved = m_Document.MoveNode(prefab.FindChildByName("arms", false), m_Document.GetSelectionSetList());
