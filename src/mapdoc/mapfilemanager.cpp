@@ -416,11 +416,16 @@ void CMapFileManager::NotifyReferenceModified(IMapFileReference& reference) {
     if (holder->changes != file->changes) {
         Warning("%s was edited in another place, too. Saving it here replaces what was done there.\n",
                 file->path.c_str());
-        for (Holder& other : file->holders) other.hasLostEdits |= other.editedIn && other.changes == file->changes;
     }
-    holder->changes = ++file->changes;
+    BecomeNewest(*file, *holder);
     holder->editedIn = reference.GetHolderDocument();
-    holder->hasLostEdits = false;
+}
+
+void CMapFileManager::BecomeNewest(MapFile& file, Holder& holder) {
+    for (Holder& other : file.holders)
+        other.hasLostEdits |= holder.changes != file.changes && other.editedIn && other.changes == file.changes;
+    holder.changes = ++file.changes;
+    holder.hasLostEdits = false;
 }
 
 void CMapFileManager::SetPrepared(const CMapDoc& document) {
@@ -522,6 +527,7 @@ bool CMapFileManager::SaveMapFile(IMapFileReference& reference, MapEncoding enco
     }
     const auto [file, holder] = Find(reference);
     if (!file || K_stricmp_fast(target, file->path) != 0) return ReadAgain(target), true;
+    if (holder->hasLostEdits) BecomeNewest(*file, *holder);
     file->savedChanges = holder->changes;
     file->encoding = encoding;
     file->time = g_pFullFileSystem->GetFileTime(target.c_str());

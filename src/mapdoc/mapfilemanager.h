@@ -110,6 +110,7 @@ private:
         Holder* holder = nullptr;
     };
     static bool IsNewest(const MapFile& file, const Holder& holder);
+    static void BecomeNewest(MapFile& file, Holder& holder); // others keep what it doesn't have
     template <class Test> static Holder* FindNewestEdited(MapFile& file, const Test& test); // null: there is none
     static IMapFileReference* FindEdited(MapFile& file, const CMapDoc& document);           // the same
     // In which document its tree was edited, or the map of a prefab in it. Null: all edits are saved.

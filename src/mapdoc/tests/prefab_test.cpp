@@ -255,6 +255,10 @@ TEST_F(PrefabTest, EditsInTwoPlacesAreNotReplaced) {
     EXPECT_EQ(LampAt(*room.GetWorld()), Vector(5, 0, 0));
     EXPECT_EQ(LampAt(*prefab.GetTargetWorld()), Vector(7, 0, 0));
     EXPECT_TRUE(room.HasUnsavedChanges());
+    ASSERT_TRUE(town.SaveMapFile());
+    EXPECT_EQ(LampAt(*room.GetWorld()), Vector(5, 0, 0));
+    ASSERT_TRUE(room.SaveMapFile());
+    EXPECT_EQ(LampAt(*prefab.GetTargetWorld()), Vector(5, 0, 0)) << "all see what is on disk";
 }
 
 TEST_F(PrefabTest, AMapThatIsSavedInPlaceOfAnotherReachesWhoShowsThat) {

@@ -1,8 +1,12 @@
 #include "testmap.h"
 
+#include "common/tests/logcapture.h"
 #include "mapdoc/instances/editscopes.h"
 #include "mapdoc/instances/prefab.h"
 #include "morv0/random.h"
+
+#include <regex>
+#include <set>
 
 namespace {
 
@@ -96,22 +100,46 @@ TEST_F(MapDocTest, MapsThatShowEachOtherStayTheSameThroughAllEdits) {
     }
 }
 
-// Two towns show the same rooms, and somebody edits these in place, gives the prefabs other maps and values, deletes
-// and places them, undoes some of it, saves, and closes a town without saving.
+// Two towns show the same rooms, one of which is open by itself. Somebody edits these in place, gives the prefabs other
+// maps and values, deletes and places them, undoes some of it, saves, and closes a map without saving.
 struct SharedMapsTest : MapDocTest {
     static constexpr const char* kRooms[] = {"maps/kitchen.kmap", "maps/cellar.kmap", "maps/hall.kmap"};
-    static constexpr const char* kTowns[] = {"maps/west.kmap", "maps/east.kmap"};
+    static constexpr const char* kOpened[] = {"maps/west.kmap", "maps/east.kmap", kRooms[2]};
 
     struct Edit_t {
         std::string node, file;
-        int town;
+        int document;
         bool isDone = true; // else it was undone
+        bool isPut = false; // into a closed prefab
     };
 
     CMapPrefab* Place(CMapDoc& map, CMapNode* parent, const char* path) {
         auto* prefab = map.CreateNode<CMapPrefab>("prefab", parent);
         prefab->SetTargetMapPath(path);
         return prefab;
+    }
+
+    using Names = std::set<std::string>; // of the nodes that were made here
+
+    Names ReadNames(const std::string& path) const {
+        static const std::regex name("edit\\d+_\\d+_");
+        const std::string text = m_Workspace.Read("content/village/" + path);
+        return {std::sregex_token_iterator(text.begin(), text.end(), name), std::sregex_token_iterator()};
+    }
+
+    // Where nobody has unsaved edits, everybody sees what is on disk.
+    void ExpectShownAsSaved(const CMapWorld& world) {
+        const std::string path = GetContentPathOfMap(g_pMapFileManager->GetFilePath(*world.GetHolder()));
+        Names names;
+        for (const CMapNode* node : world.GetChildNodes()) {
+            if (TextView(node->GetName()).starts_with("edit")) names.insert(node->GetName());
+            const auto* prefab = ElementCast<CMapPrefab>(const_cast<CMapNode*>(node));
+            if (prefab && prefab->GetTargetWorld()) ExpectShownAsSaved(*prefab->GetTargetWorld());
+        }
+        const auto isIt = [&](const auto& unsaved) { return GetContentPathOfMap(unsaved.path) == path; };
+        if (std::ranges::none_of(g_pMapFileManager->GetUnsavedMaps(), isIt)) {
+            EXPECT_EQ(names, ReadNames(path)) << path;
+        }
     }
 
     void EditAtRandom(int seed, int count) {
@@ -121,7 +149,7 @@ struct SharedMapsTest : MapDocTest {
         };
         std::vector<Edit_t> edits;
         std::map<std::pair<DmElementHandle_t, int>, size_t> steps; // of a map's history, which are such edits
-        CMapDoc towns[2]{CMapDoc(0, &m_Host), CMapDoc(0, &m_Host)};
+        CMapDoc documents[3]{CMapDoc(0, &m_Host), CMapDoc(0, &m_Host), CMapDoc(0, &m_Host)};
         {
             const CDisableUndo disableUndo;
             for (const char* path : kRooms) {
@@ -137,45 +165,50 @@ struct SharedMapsTest : MapDocTest {
                 ASSERT_TRUE(room.SaveMapFile(nullptr, MapEncoding::Text));
             }
             for (int i : {0, 1}) {
-                ASSERT_TRUE(towns[i].NewMap(kTowns[i]));
-                for (const char* path : kRooms) Place(towns[i], nullptr, path);
-                ASSERT_TRUE(towns[i].SaveMapFile(nullptr, MapEncoding::Text));
+                ASSERT_TRUE(documents[i].NewMap(kOpened[i]));
+                for (const char* path : kRooms) Place(documents[i], nullptr, path);
+                ASSERT_TRUE(documents[i].SaveMapFile(nullptr, MapEncoding::Text));
             }
+            ASSERT_TRUE(documents[2].LoadMapFile(kOpened[2]));
         }
         int active = 0;
-        const auto save = [&](int town) {
-            EXPECT_TRUE(towns[town].SaveMapFile(nullptr, MapEncoding::Text));
-            EXPECT_FALSE(towns[town].HasUnsavedChanges());
+        Names torn; // files
+        LogCapture log;
+        const auto save = [&](int saved) {
+            EXPECT_TRUE(documents[saved].SaveMapFile(pick(std::array{(const char*)nullptr, kOpened[saved]}),
+                                                     MapEncoding::Text));
+            EXPECT_FALSE(documents[saved].HasUnsavedChanges());
             for (const char* path : kRooms)
                 EXPECT_EQ(m_Workspace.Read(std::string("content/village/") + path).find("shown"), std::string::npos);
             for (const Edit_t& edit : edits)
-                if (edit.town == town) {
-                    const std::string text = m_Workspace.Read("content/village/" + edit.file);
-                    EXPECT_EQ(text.find('"' + edit.node + '"') != text.npos, edit.isDone)
+                if (edit.document == saved && !torn.contains(edit.file)) {
+                    EXPECT_EQ(ReadNames(edit.file).contains(edit.node), edit.isDone)
                         << edit.node << " in " << edit.file;
                 }
         };
-        towns[active].Activate();
+        documents[active].Activate();
         for (int i = 0; i < count; ++i) {
             SCOPED_TRACE(i);
-            CMapDoc& town = towns[active];
-            CEditScopeStack& scopes = town.GetEditScopes();
-            CMapRootElement* root = town.GetActiveRootElement();
+            EXPECT_TRUE(!torn.empty() || log.text.find("was edited in") == log.text.npos) << log.text;
+            CMapDoc& document = documents[active];
+            CEditScopeStack& scopes = document.GetEditScopes();
+            CMapRootElement* root = document.GetActiveRootElement();
             const int step = root->m_History.GetUndoStepCount();
             const auto prefabs = scopes.GetEditedContent()->GetAllChildrenOfType<CMapPrefab>(MAPWALK_SKIP_WORLDS);
-            const int action = random.RandomInt(0, 15);
-            if (action == 0) { // goes to the other town
+            const int action = random.RandomInt(0, 18);
+            if (action == 0) { // goes to another map
                 scopes.SetScopes({});
-                active = 1 - active;
-                towns[active].Activate();
+                active = random.RandomInt(0, 2);
+                documents[active].Activate();
+                for (const CMapDoc& open : documents) ExpectShownAsSaved(*open.GetWorld());
             } else if (action == 1) {
                 save(active);
             } else if (action == 2 && random.RandomInt(0, 3) == 0) {
-                town.ReleaseMapFile();
-                ASSERT_TRUE(town.LoadMapFile(kTowns[active]));
-                town.Activate();
+                random.RandomInt(0, 1) ? document.ReleaseMapFile() : void(document.LoadMapFile(kRooms[1]));
+                ASSERT_TRUE(document.LoadMapFile(kOpened[active]));
+                document.Activate();
                 for (Edit_t& edit : edits)
-                    if (edit.town == active) edit.town = -1; // they may be gone
+                    if (edit.document == active) edit.document = -1; // they may be gone
             } else if (action <= 4) {
                 scopes.SetScopes({});
             } else if (action <= 7 && !prefabs.empty()) {
@@ -186,19 +219,26 @@ struct SharedMapsTest : MapDocTest {
                 const bool isUndo = random.RandomInt(0, 2) > 0;
                 isUndo ? g_pDataModel->Undo() : g_pDataModel->Redo();
                 const auto edit = steps.find({root->GetHandle(), isUndo ? step : step + 1});
-                if (edit != steps.end() && root->m_History.GetUndoStepCount() != step)
-                    edits[edit->second].isDone = !isUndo;
+                if (edit != steps.end() && root->m_History.GetUndoStepCount() != step) {
+                    Edit_t& undone = edits[edit->second];
+                    undone.isDone = !isUndo;
+                    if (undone.isPut) undone.document = -1; // others may have made a newer map of it
+                }
+                for (const char* path : kRooms) // then the user is told that the edits of one are lost
+                    if (log.text.find(path + std::string(" was edited in another place")) != log.text.npos)
+                        torn.insert(path);
+                log.text = "";
             } else {
                 const CUndoScope undo("Edit");
-                const bool isRoom = root != town.GetRootElement(); // which must not come to show itself
+                const bool isRoom = root != documents[0].GetRootElement() && root != documents[1].GetRootElement();
                 CMapPrefab* prefab = prefabs.empty() ? nullptr : pick(prefabs);
-                const char* room = kRooms[random.RandomInt(0, isRoom ? 1 : 2)];
+                const char* room = kRooms[random.RandomInt(0, isRoom ? 1 : 2)]; // none comes to show itself
                 if (action == 10 && prefab) {
                     prefab->SetTargetMapPath(random.RandomInt(0, 3) ? room : "");
                 } else if (action == 11 && prefab) {
-                    town.DeleteNode(prefab);
+                    document.DeleteNode(prefab);
                 } else if (action == 12 && !isRoom) {
-                    Place(town, nullptr, room);
+                    Place(document, nullptr, room);
                 } else if (CMapNode* lamp = root->m_World->FindNodeByName("lamp"); action == 12 && lamp) {
                     const char* key = pick(std::array{"targetname", "radius"});
                     switch (random.RandomInt(0, 2)) {
@@ -209,22 +249,39 @@ struct SharedMapsTest : MapDocTest {
                 } else if (action == 13 && !isRoom && prefab) {
                     prefab->SetVariableOverride(pick(std::array{"targetname", "radius"}),
                                                 ("shown" + std::to_string(i)).c_str());
+                } else if (action == 16 && prefab) { // cut and pasted
+                    CMapNode* cut = prefab;
+                    document.CloneObjects({&cut, 1});
+                    document.DeleteNode(prefab);
+                } else if (action == 17 && prefab && isRoom) {
+                    prefab->SetLoadIfNested(!prefab->m_bLoadIfNested);
+                } else if (action == 18 && prefab && prefab->GetTargetWorld()) {
+                    edits.push_back({"edit" + std::to_string(edits.size()) + "_" + std::to_string(i) + "_",
+                                     prefab->GetTargetMapPath(),
+                                     active});
+                    EXPECT_TRUE(prefab->AddChild(document.CreateNode<CMapNode>(edits.back().node.c_str())));
+                    steps[{root->GetHandle(), step + 1}] = edits.size() - 1;
+                    edits.back().isPut = true;
+                    continue;
                 } else {
                     edits.push_back({"edit" + std::to_string(edits.size()) + "_" + std::to_string(i) + "_",
                                      GetContentPathOfMap(g_pMapFileManager->GetFilePath(*root->GetHolder())),
                                      active});
-                    town.CreateNode<CMapNode>(edits.back().node.c_str());
+                    document.CreateNode<CMapNode>(edits.back().node.c_str());
                     steps[{root->GetHandle(), step + 1}] = edits.size() - 1;
                     continue;
                 }
                 if (g_pDataModel->HasItemsInCurrentGroup()) steps.erase({root->GetHandle(), step + 1});
             }
         }
-        for (const int town : {0, 1}) {
-            towns[town].GetEditScopes().SetScopes({});
-            save(town);
+        for (int i = 0; i < 3; ++i) {
+            documents[i].GetEditScopes().SetScopes({});
+            save(i);
         }
-        save(0);
+        for (int i = 0; i < 3; ++i) {
+            save(i);
+            ExpectShownAsSaved(*documents[i].GetWorld());
+        }
     }
     Host m_Host;
 };
