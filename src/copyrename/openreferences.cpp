@@ -5,6 +5,7 @@
 #include "copyrename/elementdocument.h"
 #include "copyrename/loadcontext.h"
 #include "copyrename/names.h"
+#include "mapdoc/mapfilemanager.h"
 #include "mapdoc/openmaps.h"
 #include "morv0/kv3text.h"
 
@@ -48,11 +49,11 @@ void COpenReferences::Update() {
         CUtlVector<Referrer_t>& referrers = m_Referrers[GetAssetNameKey(ToModRelativeName(name))];
         if (referrers.empty() || referrers.back().name != referrer.name) referrers.push_back(referrer);
     };
-    VisitUnsavedMaps([&](const char* path, CMapRootElement& map) {
+    for (const auto& [path, map] : g_pMapFileManager->GetUnsavedMaps()) {
         MapNames used;
-        ProcessMapResources(map, used);
+        ProcessMapResources(*map, used);
         for (const std::string& name : used.names) add(name, {NormalizeFileName(ToModRelativeName(path)), true});
-    });
+    }
 
     // Other documents are listed as their files would be: models take over the materials of their scenes.
     CCopyRename_LoadContext context("");

@@ -14,20 +14,15 @@ void ProcessMapResources(CMapRootElement& map, IMapResourceReplacementTable& tab
     map.m_Variables->ProcessResources(table);
 }
 
-// The trees of all who hold a map. Those that are hidden until undo brings them back are in no document.
-static std::vector<CMapRootElement*> GetOpenMaps() {
-    std::vector<CMapRootElement*> maps;
+// The trees of all who hold a map, and those with edits that nobody shows any longer.
+static std::set<CMapRootElement*> GetOpenMaps() {
+    std::set<CMapRootElement*> maps;
+    for (const CMapFileManager::Unsaved_t& unsaved : g_pMapFileManager->GetUnsavedMaps()) maps.insert(unsaved.root);
     for (int slot = 0; slot < g_pDataModel->GetFileCount(); ++slot)
         if (const DmFileId_t file = g_pDataModel->GetFileId(slot))
             if (auto* map = g_pDataModel->GetElement<CMapRootElement>(g_pDataModel->GetFileRoot(file)))
-                if (map->GetMapDoc()) maps.push_back(map);
+                if (map->GetMapDoc()) maps.insert(map);
     return maps;
-}
-
-void VisitUnsavedMaps(const std::function<void(const char* path, CMapRootElement& map)>& visit) {
-    for (CMapRootElement* map : GetOpenMaps())
-        if (const IMapFileReference& holder = *map->GetHolder(); g_pMapFileManager->HasUnsavedChanges(holder))
-            visit(g_pMapFileManager->GetFilePath(holder), *map);
 }
 
 // --- Moved files ----------------------------------------------------------------------------------------
@@ -71,7 +66,7 @@ void FollowMovedResources(CMapRootElement& map) {
 }
 
 void LetOpenMapsFollowMovedResources() {
-    const std::vector<CMapRootElement*> maps = GetOpenMaps();
+    const std::set<CMapRootElement*> maps = GetOpenMaps();
     // Elements can only be changed then.
     if (!maps.empty() && g_pDmElementFramework->GetPhase() != DmFrameworkPhase_t::Edit)
         g_pDmElementFramework->BeginEdit();

@@ -5,14 +5,9 @@
 
 #include "mapdoc/resources.h"
 
-#include <functional>
-
 class CMapRootElement;
 
 void ProcessMapResources(CMapRootElement& map, IMapResourceReplacementTable& table); // those of all nodes and variables
-
-// The maps with edits that aren't on disk, with the full paths of their files.
-void VisitUnsavedMaps(const std::function<void(const char* path, CMapRootElement& map)>& visit);
 
 // For as long as the program runs, since undo may bring old names back.
 void RememberMovedResource(TextView from, TextView to);

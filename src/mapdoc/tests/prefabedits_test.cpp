@@ -3,6 +3,7 @@
 #include "common/tests/logcapture.h"
 #include "mapdoc/instances/editscopes.h"
 #include "mapdoc/instances/prefab.h"
+#include "mapdoc/openmaps.h"
 #include "mapdoc/properties.h"
 
 namespace {
@@ -179,6 +180,25 @@ TEST_F(PrefabEditsTest, OnlyADocumentThatIsSavedElsewhereLeavesThemUnsaved) {
         EXPECT_EQ(LampOnDisk(), saved) << path;
         EXPECT_EQ(town.HasUnsavedChanges(), saved == 1) << path;
     }
+}
+
+TEST_F(PrefabEditsTest, MapsThatNobodyShowsFollowMovedFiles) {
+    CMapDoc town(0, &m_Host);
+    ASSERT_TRUE(town.NewMap("maps/town.kmap"));
+    CMapPrefab* prefab = nullptr;
+    Do([&] { prefab = &Place(town, "maps/room.kmap"); });
+    MoveLamp(town, *prefab, 2);
+    Do([&] { town.DeleteNode(prefab); });
+    const auto unsaved = g_pMapFileManager->GetUnsavedMaps();
+    const auto room =
+        std::ranges::find_if(unsaved, [](const auto& map) { return map.path.ends_with("maps/room.kmap"); });
+    ASSERT_NE(room, unsaved.end());
+    CMapVariableSet& variables = *room->root->m_Variables;
+    Do([&] { variables.AddVariable("model", "resource:kmdl", "models/lamp.kmdl"); });
+    RememberMovedResource("models/lamp.kmdl", "models/moved.kmdl");
+    LetOpenMapsFollowMovedResources();
+    EXPECT_STREQ(variables.GetVariableValue("model"), "models/moved.kmdl");
+    ForgetMovedResources();
 }
 
 // For its file, or for another value, a map gets its own values for a moment, and a prefab in it would show another
