@@ -340,6 +340,7 @@ static std::vector<CMapNode*> GetTouchedNodes(std::span<const MapItem_t> items) 
 void CSelection::BeginTransform() {
     if (m_TransformStep) return;
     RemoveHiddenItems(*this);
+    if (GetItems().empty()) return; // it would be a step without effect
     const std::vector<CMapNode*> nodes = GetTouchedNodes(GetItems());
     m_TransformStep.emplace("Transform");
     m_bIsMoved = false;

@@ -411,8 +411,12 @@ TEST_F(SelectionUndoTest, UndoSelectsAgainWhatWasDeleted) {
     selection.EndTransform(true); // without a move, it is no step
     selection.Clear();
     selection.Delete(); // nor is this
+    selection.BeginTransform();
+    selection.Transform({.move = {5, 0, 0}});
+    selection.EndTransform();
     g_pDataModel->Redo();
     EXPECT_TRUE(selection.GetItems().empty());
+    EXPECT_FALSE(m_Map.GetWorld()->FindNodeByName("node"));
 }
 
 TEST_F(SelectionUndoTest, OnlyTheOpenInstanceCanBeEdited) {
