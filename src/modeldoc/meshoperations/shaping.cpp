@@ -94,6 +94,7 @@ static CPolygonMeshData BuildHullMesh(const CQuickHull& hull, const char* materi
         for (int i = 2; i < corners.Count(); ++i) mesh.AddFace(std::array{corners[0], corners[i - 1], corners[i]}, 0);
     }
     WeldVertices(mesh, vertices, 0.001f);
+    mesh.m_FaceVertices.m_Streams.AddStream("texcoord$0", MeshStreamType::Texcoord2D); // as other operations name it
     ProjectPlanarTexcoords(mesh, {0, 1, 0}, {0, 0, 1});
     RecomputeMeshNormals(mesh);
     ComputeTangents(mesh);

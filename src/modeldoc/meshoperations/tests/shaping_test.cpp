@@ -88,6 +88,7 @@ TEST_F(MeshOperations, BuildAConvexHull) {
     EXPECT_STREQ(mesh.GetMaterialName(0), "wood");
     EXPECT_EQ(mesh.GetStringCount(), 1);
     EXPECT_GE(mesh.m_FaceVertices.m_Streams.FindStreamByType(MeshStreamType::TangentAndFlip), 0);
+    EXPECT_GE(mesh.m_FaceVertices.m_Streams.FindStreamByName("texcoord$0"), 0);
 
     m_Bones.Clear();
     Run(mesh);
