@@ -160,6 +160,7 @@ CAnimGraphDoc_Graph::~CAnimGraphDoc_Graph() { RemoveOpenDocument(this); }
 
 CAnimGraphDoc_Graph& CAnimGraphDoc_Graph::operator=(const CAnimGraphDoc_Graph& other) {
     if (this == &other) return *this;
+    GetSubGraphManager().SetAsideAllBut(other.GetSubGraphManager());
     // What nodes and components refer to comes first.
     *m_pParameterManager = *other.m_pParameterManager;
     *m_pTagManager = *other.m_pTagManager;

@@ -19,6 +19,7 @@ CUtlString MakeCircleError(const CUtlString& subGraphFile) {
 CAnimGraphDoc_SubGraphHandle CAnimGraphDoc_SubGraphManager::MakeHandle(const CUtlString& name) {
     Entry& entry = m_SubGraphs[name];
     ++entry.useCount;
+    if (std::exchange(entry.isSetAside, false)) MergeLocalParametersAndTags(*entry.subGraph);
     auto release = [name, manager = CSmartPtr<CAnimGraphDoc_SubGraphManager>(this)](void*) {
         manager->ReleaseSubGraph(name);
     };
@@ -69,12 +70,12 @@ CAnimGraphDoc_SubGraphHandle CAnimGraphDoc_SubGraphManager::Add(const CUtlString
 
 CAnimGraphDoc_SubGraphHandle CAnimGraphDoc_SubGraphManager::TakeSubGraph(const CAnimGraphDoc_SubGraphHandle& subGraph) {
     if (!subGraph) return subGraph;
-    const auto found = m_SubGraphs.find(subGraph.m_FileName);
-    if (found != m_SubGraphs.end())
-        return found->second.subGraph.get() == subGraph.m_pSubGraph ? subGraph : MakeHandle(subGraph.m_FileName);
+    if (m_SubGraphs.contains(subGraph.m_FileName)) return MakeHandle(subGraph.m_FileName);
     auto copy = std::make_unique<CAnimGraphDoc_SubGraph>(*subGraph.m_pSubGraph);
     copy->UpdateLocalParametersAndTags(); // to what its document has now
     MergeLocalParametersAndTags(*copy);
+    copy->m_localParameters = subGraph.m_pSubGraph->m_localParameters; // the copy is like the original
+    copy->m_localTags = subGraph.m_pSubGraph->m_localTags;
     return Add(subGraph.m_FileName, std::move(copy));
 }
 
@@ -86,6 +87,13 @@ void CAnimGraphDoc_SubGraphManager::TakeContent(const CAnimGraphDoc_SubGraphMana
     for (const auto& [file, content] : files) file.m_pSubGraph->m_nodeManager = {};
     for (const auto& [file, content] : files) *file.m_pSubGraph = *content;
     for (const auto& [file, content] : files) file.m_pSubGraph->SetOwner(m_pOwner.Get()); // links what is inside
+}
+
+void CAnimGraphDoc_SubGraphManager::SetAsideAllBut(const CAnimGraphDoc_SubGraphManager& other) {
+    for (auto& [name, entry] : m_SubGraphs) {
+        const bool wasSetAside = std::exchange(entry.isSetAside, !other.m_SubGraphs.contains(name));
+        if (entry.isSetAside && !wasSetAside) entry.subGraph->UpdateLocalParametersAndTags();
+    }
 }
 
 void CAnimGraphDoc_SubGraphManager::LoadNodeSubGraphs(CAnimGraphDoc_NodeManager& nodes,

@@ -32,6 +32,9 @@ public:
     CAnimGraphDoc_SubGraphHandle TakeSubGraph(const CAnimGraphDoc_SubGraphHandle& subGraph);
     // Makes the files that both managers have loaded the same as the other's. Handles to them stay.
     void TakeContent(const CAnimGraphDoc_SubGraphManager& other);
+    // Before the graph gets the parameters and tags of the other's: a file that only this one has loaded remembers
+    // those that it uses, and brings them along when somebody uses it again.
+    void SetAsideAllBut(const CAnimGraphDoc_SubGraphManager& other);
     // Loads the files of all sub-graph nodes at this level and below.
     void LoadNodeSubGraphs(CAnimGraphDoc_NodeManager& nodes, CUtlVector<CUtlString>& errors);
     CUtlVector<CAnimGraphDoc_SubGraph*> GetLoadedSubGraphs() const;
@@ -47,6 +50,7 @@ private:
     struct Entry {
         std::unique_ptr<CAnimGraphDoc_SubGraph> subGraph;
         int useCount = 0;
+        bool isSetAside = false;
     };
     CAnimGraphDoc_SubGraphHandle Add(const CUtlString& name, std::unique_ptr<CAnimGraphDoc_SubGraph> subGraph);
     CAnimGraphDoc_SubGraphHandle MakeHandle(const CUtlString& name);

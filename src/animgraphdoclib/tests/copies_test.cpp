@@ -138,6 +138,30 @@ TEST_F(AnimGraphDocCopies, BringSubGraphsBackInPlace) {
     EXPECT_TRUE(std::ranges::any_of(graph->m_localParameters, [&](const auto& local) { return local->m_id == lean; }));
 }
 
+// A window shows the sub-graph, undo goes back to before it was used, and then somebody uses it again.
+TEST_F(AnimGraphDocCopies, SubGraphsBringTheirParametersBack) {
+    CUtlVector<CUtlString> errors;
+    const CAnimGraphDoc_SubGraphHandle held = graph->GetSubGraphManager().LoadAnimGraphFile("inner.ksubgrph", errors);
+    held.m_pSubGraph->m_nodeManager.FindNode<CAnimGraphDoc_SequenceNode>(AnimNodeID(1))->AddParamSpan(speed);
+    for (int i = 0; i < 2; ++i) {
+        *graph = *CreateAnimGraphDoc();
+        EXPECT_FALSE(graph->GetParameterManager().GetParameterByID(speed));
+        auto* node = nodes.CreateNode<CAnimGraphDoc_SubGraphNode>();
+        node->SetSubGraphFilename("inner.ksubgrph");
+        node->ReloadSubGraph();
+        EXPECT_EQ(node->GetSubGraph(), held.m_pSubGraph);
+        const CAnimParameterBase* parameter = graph->GetParameterManager().GetParameterByID(speed);
+        ASSERT_TRUE(parameter);
+        EXPECT_EQ(parameter->GetName(), "Speed");
+    }
+    graph->GetParameterManager().RemoveParameter(graph->GetParameterManager().GetParameterByID(speed));
+    auto without = CreateAnimGraphDoc();
+    *without = *graph;
+    *graph = *CreateAnimGraphDoc();
+    *graph = *without;
+    EXPECT_FALSE(graph->GetParameterManager().GetParameterByID(speed)) << "redo is exact";
+}
+
 // An editor makes a place first, and then chooses what comes there.
 TEST_F(AnimGraphDocCopies, PublishedListsMayHaveEmptyPlaces) {
     graph->m_referencedTagGroups.push_back("Feet");
