@@ -226,6 +226,7 @@ void Editor::MoveOthers() {
     const std::pair<const char*, CMapNode*> nodes[] = {{"move a smart prop", Find<CMapSmartProp>()[0]},
                                                        {"move a prefab", Find<CMapPrefab>()[0]},
                                                        {"move an instance", Find<CMapInstance>()[0]},
+                                                       {"move another smart prop", Find<CMapSmartProp>(2)[1]},
                                                        {"move an overlay", Find<CMapStaticOverlay>()[0]},
                                                        {"move a path", Find<CMapPath>()[0]},
                                                        {"move the terrain", Find<CMapTerrain>()[0]},

@@ -86,6 +86,28 @@ void Trace(benchmark::State& state, std::vector<Ray> (*makeRays)()) {
 BENCHMARK_CAPTURE(Trace, Camera, CameraRays)->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(Trace, Random, RandomRays)->Unit(benchmark::kMillisecond);
 
+// One of 160,000 objects has moved.
+void MoveInstance(benchmark::State& state) {
+    RayTracingEnvironment object, scene;
+    object.AddTriangle(0, {0, 0, 0}, {8, 0, 0}, {0, 8, 0}, {});
+    object.SetupAccelerationStructure();
+    std::mt19937 random(1);
+    std::uniform_real_distribution<float> place(0, 50000);
+    matrix3x4_t matrix;
+    std::vector<RayTracingInstance_t*> instances;
+    for (int i = 0; i < 160000; ++i) {
+        matrix.SetColumn(3, {place(random), place(random), place(random) / 100});
+        instances.push_back(scene.AddInstance(&object, matrix));
+    }
+    scene.UpdateAccelerationStructure();
+    for (auto _ : state) {
+        matrix.SetColumn(3, {place(random), place(random), 0});
+        scene.SetInstanceTransform(instances[0], matrix);
+        scene.UpdateAccelerationStructure();
+    }
+}
+BENCHMARK(MoveInstance)->Unit(benchmark::kMillisecond)->UseRealTime();
+
 class EmbreeScene {
 public:
     explicit EmbreeScene(const std::vector<Vector>& corners) {

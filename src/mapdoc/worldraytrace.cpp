@@ -14,12 +14,33 @@ void CMapWorldRayTracing::MarkChanged(const CMapNode& node) {
         node.ForEachChildNode([this](CMapNode& child) {
             if (child.GetMeshNode()) m_Changed.insert(child.GetHandle());
         });
-    m_bMovesOthers = m_bMovesOthers || MovesOthers(node); // later, the node may be gone
+}
+
+// With all that is seen through the changed nodes, or was when they were placed: it may be seen at other places now.
+std::unordered_set<DmElementHandle_t> CMapWorldRayTracing::TakeChanged() {
+    std::unordered_set<DmElementHandle_t> changed = std::exchange(m_Changed, {}), seen;
+    const auto addSeen = [&](CMapNode* top) {
+        if (!top) return;
+        VisitSeenNodes(*top, [&](CMapNode& node, const CMapInstancePath&, const matrix3x4_t&) {
+            if (node.GetParentWorld() != &m_World) return false; // it is placed with the instance
+            changed.insert(node.GetHandle());
+            return seen.insert(node.GetHandle()).second;
+        });
+    };
+    for (const DmElementHandle_t handle : std::vector(changed.begin(), changed.end())) {
+        if (const auto shown = m_Shown.find(handle); shown != m_Shown.end())
+            addSeen(g_pDataModel->GetElement<CMapNode>(shown->second));
+        auto* node = g_pDataModel->GetElement<CMapNode>(handle);
+        if (const auto* instance = ElementCast<CMapInstance>(node)) addSeen(instance->GetTarget());
+        if (node && node->IsInstanceTarget(MAPINSTANCE_ANY)) addSeen(node);
+    }
+    return changed;
 }
 
 // --- Placing --------------------------------------------------------------------------------------------
 
 void CMapWorldRayTracing::RemoveInstances(DmElementHandle_t node) {
+    m_Shown.erase(node);
     const auto found = m_Instances.find(node);
     if (found == m_Instances.end()) return;
     for (RayTracingInstance_t* instance : found->second) m_Environment.RemoveInstance(instance);
@@ -42,6 +63,7 @@ void CMapWorldRayTracing::PlaceNode(CMapNode& node) {
     const auto* instance = ElementCast<CMapInstance>(&node);
     const CMapNode* target = instance ? instance->GetTarget() : nullptr;
     CMapWorld* map = GetMapShownBy(node);
+    if (const CMapNode* shown = instance ? target : map) m_Shown[node.GetHandle()] = shown->GetHandle();
     for (const CMapInstancePath& path : node.GetInstancePaths(MapPaths::All, &m_World)) {
         if (!std::ranges::all_of(path, &CMapNode::IsVisible)) continue; // a hidden mesh itself is one with a flag
         const matrix3x4_t toWorld = GetInstancePathTransform(path, &node);
@@ -69,16 +91,21 @@ void CMapWorldRayTracing::PlaceNode(CMapNode& node) {
 }
 
 RayTracingEnvironment& CMapWorldRayTracing::Update() {
-    std::unordered_set<DmElementHandle_t> changed = std::exchange(m_Changed, {});
-    if (std::exchange(m_bMovesOthers, false))
-        for (const CMapNode* node : m_World.GetAllChildren(MAPWALK_SKIP_WORLDS)) changed.insert(node->GetHandle());
+    std::unordered_set<DmElementHandle_t> changed = TakeChanged();
     for (const DmElementHandle_t handle : changed) {
         RemoveInstances(handle);
         auto* node = g_pDataModel->GetElement<CMapNode>(handle);
         if (node && node->GetParentWorld() == &m_World) PlaceNode(*node);
     }
-    for (const CMapWorld* world : m_World.GetSubWorlds()) const_cast<CMapWorld*>(world)->GetRayTracing().Update();
-    if (m_Environment.UpdateAccelerationStructure()) {
+    if (!changed.empty()) {
+        m_ShownWorlds.RemoveAll();
+        for (const auto& [node, shown] : m_Shown)
+            if (g_pDataModel->GetElement<CMapWorld>(shown)) m_ShownWorlds.Add(shown);
+    }
+    for (const DmElementHandle_t handle : m_ShownWorlds)
+        if (auto* world = g_pDataModel->GetElement<CMapWorld>(handle)) world->GetRayTracing().Update();
+    m_Environment.UpdateAccelerationStructure();
+    if (m_Environment.TakeLostEnvironments()) {
         // A model that shows other meshes now, or was loaded anew, has other triangles.
         std::vector<CMapNode*> outdated;
         for (const auto& [handle, instances] : m_Instances)

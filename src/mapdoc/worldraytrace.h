@@ -8,6 +8,7 @@
 
 #include "datamodel/element.h"
 #include "mathlib/ray.h"
+#include "morv0/containers.h"
 #include "raytrace/raytrace.h"
 
 #include <optional>
@@ -36,14 +37,17 @@ public:
     void MarkChanged(const CMapNode& node); // it has come, gone, moved, or looks different
 
 private:
+    std::unordered_set<DmElementHandle_t> TakeChanged();
     void RemoveInstances(DmElementHandle_t node);
     void PlaceNode(CMapNode& node);
 
     CMapWorld& m_World;
     RayTracingEnvironment m_Environment;
     std::unordered_map<DmElementHandle_t, std::vector<RayTracingInstance_t*>> m_Instances;
+    // What nodes showed when they were placed: the targets of instances, and worlds of other maps.
+    std::unordered_map<DmElementHandle_t, DmElementHandle_t> m_Shown;
+    CUtlOrderedSet<DmElementHandle_t> m_ShownWorlds;
     std::unordered_set<DmElementHandle_t> m_Changed;
-    bool m_bMovesOthers = false; // one of these does
 };
 
 // Everything that lies in that direction from each point, the nearest first. Four rays beside each point are traced, so

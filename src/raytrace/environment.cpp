@@ -65,6 +65,7 @@ RayTracingEnvironment::~RayTracingEnvironment() {
     while (!m_Instances.empty()) RemoveInstance(m_Instances.back().get());
     for (const Parent& parent : m_Parents) {
         parent.environment->MarkOutOfDate();
+        parent.environment->m_bHasLostEnvironments = true;
         for (RayTracingInstance_t* instance = parent.first; instance; instance = instance->m_pNext)
             instance->m_pEnvironment = nullptr;
     }
@@ -138,6 +139,7 @@ void RayTracingEnvironment::SetInstanceTransform(RayTracingInstance_t* instance,
     bool hasInverse = MatrixInverseGeneral(transform, instance->m_InverseTransform);
     Vector &mins = instance->m_vecWorldMins, &maxs = instance->m_vecWorldMaxs;
     const RayTracingEnvironment* child = instance->m_pEnvironment;
+    instance->m_nBuild = child ? child->m_nBuilds : 0;
     if (child && hasInverse && child->m_vecMinBound.x <= child->m_vecMaxBound.x) {
         TransformAABB(transform, child->m_vecMinBound, child->m_vecMaxBound, mins, maxs);
         if (mins.IsValid() && maxs.IsValid()) return;
@@ -205,12 +207,15 @@ void RayTracingEnvironment::SetupAccelerationStructure() {
     m_vecMinBound = m_pTree ? m_pTree->mins : EMPTY_MINS;
     m_vecMaxBound = m_pTree ? m_pTree->maxs : EMPTY_MAXS;
 
-    for (auto& instance : m_Instances) SetInstanceTransform(instance.get(), instance->m_Transform);
+    for (auto& instance : m_Instances)
+        if (!instance->m_pEnvironment || instance->m_nBuild != instance->m_pEnvironment->m_nBuilds)
+            SetInstanceTransform(instance.get(), instance->m_Transform); // the box inside is another one
     m_InstanceTree = BuildInstanceTree(m_Instances);
     if (!m_InstanceTree.empty()) {
         m_vecMinBound = VectorMin(m_vecMinBound, m_InstanceTree[0].mins);
         m_vecMaxBound = VectorMax(m_vecMaxBound, m_InstanceTree[0].maxs);
     }
+    ++m_nBuilds;
     for (const Parent& parent : m_Parents) parent.environment->MarkOutOfDate();
 }
 

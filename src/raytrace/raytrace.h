@@ -20,6 +20,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <utility>
 #include <vector>
 
 class RayTracingEnvironment;
@@ -148,6 +149,7 @@ struct RayTracingInstance_t {
     // Hits through this instance report m_RemapTo[i] where the triangle's user value is m_RemapFrom[i].
     CUtlVector<uint64_t> m_RemapFrom, m_RemapTo;
     int m_nIndex = 0; // among its owner's instances
+    int m_nBuild = 0; // of the environment when the box was made
     // Others of the same environment with the same owner.
     RayTracingInstance_t *m_pPrevious = nullptr, *m_pNext = nullptr;
 };
@@ -189,6 +191,8 @@ public:
     void SetInstanceTransform(RayTracingInstance_t* instance, const matrix3x4_t& transform);
     void RemoveInstance(RayTracingInstance_t* instance); // deletes it
     const CUtlVector<std::unique_ptr<RayTracingInstance_t>>& Instances() const { return m_Instances; }
+    // Whether instances have lost their environment since this was last called.
+    bool TakeLostEnvironments() { return std::exchange(m_bHasLostEnvironments, false); }
 
     // Makes everything that was added or moved visible to queries: the first one in this environment alone, the second
     // one also in those placed here, and only where an instance was added, moved, removed or rebuilt since it was
@@ -225,5 +229,6 @@ private:
     CUtlVector<std::unique_ptr<RayTracingInstance_t>> m_Instances;
     std::vector<RayTracingInstanceNode_t> m_InstanceTree;
     std::vector<Parent> m_Parents;
-    bool m_bUpToDate = true;
+    int m_nBuilds = 0; // so far
+    bool m_bUpToDate = true, m_bHasLostEnvironments = false;
 };

@@ -8,6 +8,7 @@
 #include "mapdoc/tests/testmap.h"
 #include "mapdoc/worldraytrace.h"
 #include "morv0/keyvalues.h"
+#include "morv0/random.h"
 #include "movieobjects/movieobjects.h"
 #include "polygonmesh/tests/testmesh.h"
 
@@ -165,6 +166,49 @@ TEST_F(WorldTest, WhatNoInstanceShowsAnyMoreIsThereAgain) {
     m_Map.FrameUpdate();
     EXPECT_EQ(World().GetWorldBounds().m_vMaxBounds.x, size);
     EXPECT_EQ(TraceDown(0.5f), floor);
+    g_pDataModel->PushUndo("Test");
+}
+
+// After each edit, only what has changed is prepared again.
+TEST_F(WorldTest, RaysMeetTheSameAsInAMapThatIsPreparedAnew) {
+    g_pDataModel->PopUndo();
+    CUniformRandomStreamImpl random;
+    random.SetSeed(1);
+    const auto pick = [&](int count) { return random.RandomInt(0, count - 1); };
+    const auto edit = [&] {
+        const CUndoScope step("Edit");
+        const CUtlVector<CMapNode*> nodes = World().GetAllChildren();
+        CMapNode* node = nodes.empty() ? nullptr : nodes[pick(nodes.Count())];
+        auto* instance = ElementCast<CMapInstance>(node);
+        auto* group = ElementCast<CMapGroup>(node);
+        const Vector place(float(pick(90)) / 3, 0, float(pick(90)));
+        const int kind = pick(12);
+        if (!node || kind < 2) return void(MakeFloor(place, group));
+        switch (kind) {
+        case 2: return void(m_Map.CreateNode<CMapGroup>("group", group));
+        case 3:
+        case 4: return void(group && m_Map.CreateNode<CMapInstance>("instance")->SetTarget(group));
+        case 5: return m_Map.DeleteNode(node);
+        case 6: return void(nodes[pick(nodes.Count())]->AddChild(node));
+        case 7: return node->SetForceHidden(pick(2));
+        case 8: return void(instance && instance->SetTarget(nodes[pick(nodes.Count())]));
+        case 9: return void(instance && (instance->SetShowsContent(pick(2)), true));
+        default: return node->SetOrigin(place);
+        }
+    };
+    for (int i = 0; i < 2000; ++i) {
+        const int kind = pick(8);
+        kind > 1 ? edit() : kind ? g_pDataModel->Undo() : g_pDataModel->Redo();
+        if (pick(3)) continue;
+        m_Map.FrameUpdate();
+        CMapWorldRayTracing anew(World());
+        EXPECT_EQ(World().GetRayTracing().Update().Instances().Count(), anew.Update().Instances().Count());
+        for (float x = 0.25f; x < 40; ++x) {
+            const auto hit = World().GetRayTracing().TraceLine({x, 0.5f, 999}, {0, 0, -1}, 2000);
+            const auto expected = anew.TraceLine({x, 0.5f, 999}, {0, 0, -1}, 2000);
+            ASSERT_EQ(hit ? hit->position.z : -1, expected ? expected->position.z : -1) << i << " " << x;
+        }
+    }
     g_pDataModel->PushUndo("Test");
 }
 
