@@ -34,6 +34,7 @@ template <class Visit> static bool VisitTexts(KeyValues3& value, FGDType type, c
 
 // The same for the keys that assets declare, as scenes have some for their actors, and graphs for their targets.
 template <class Visit> static void ForEachNestedKey(CMapGameDataNode& node, const Visit& visit) {
+    if (node.GetAssetKeys().empty()) return;
     KeyValues3 keys = node.GetNestedKeys();
     bool changed = false;
     for (const CMapGameDataNode::AssetKey_t& key : node.GetAssetKeys()) {
