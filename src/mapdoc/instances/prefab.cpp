@@ -136,13 +136,12 @@ void CMapPrefab::SetRootElement(CMapRootElement* root, MapDataReason) {
     PlaceContent();
 }
 
-// Where others are repeated, or it repeats them. A document that is opened looks at all of them together.
+// A document that is opened looks at all of them together. Later, only what repeats the prefab itself concerns others.
 void CMapPrefab::HideEndlessContent() const {
     const CMapDoc* document = GetMapDoc();
     if (!document || document->IsLoading() || !document->GetWorld()) return;
-    const bool repeats = !m_pTargetRoot->m_World->GetAllChildrenOfType<CMapInstance>(MAPWALK_SKIP_WORLDS).empty();
     const CNoMapEdits noEdits;
-    if (repeats || GetInstancePaths().size() > 1) HideEndlessCopies(*document->GetWorld());
+    HideEndlessCopies(GetInstancePaths().size() > 1 ? *document->GetWorld() : *m_pTargetRoot->m_World);
 }
 
 void CMapPrefab::OnAddedToMapDoc(CMapDoc* document) {
