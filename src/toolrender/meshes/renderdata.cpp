@@ -28,6 +28,10 @@ struct WordCopy {
     int from, to, count;
 };
 
+void CopyWords(const uint32_t* record, std::span<const WordCopy> copies, uint32_t* vertex) {
+    for (const WordCopy& copy : copies) std::copy_n(record + copy.from, copy.count, vertex + copy.to);
+}
+
 // The data that a mesh has under the name, cut to the room that there is.
 std::optional<WordCopy> FindWords(const CPolygonMesh& mesh, const CMeshFaceBuilder& builder, TextView name, int to,
                                   int count) {
@@ -40,6 +44,48 @@ std::optional<WordCopy> FindWords(const CPolygonMesh& mesh, const CMeshFaceBuild
                 builder.GetRecordWord(data, id), to, std::min(count, StreamDataTypeComponentCount(id.kind))};
     }
     return {};
+}
+
+// Where the words of a record go: into the vertex buffers of a batch, and into that of the overlays.
+struct RecordCopies {
+    CUtlVector<WordCopy> streams[2], overlay;
+    std::optional<WordCopy> texcoord; // nothing: the mesh has none
+};
+
+RecordCopies FindCopies(const CPolygonMesh& mesh, const CMeshFaceBuilder& builder, const MeshRenderBatch_t& batch) {
+    RecordCopies copies;
+    for (int slot = 0; slot < 2; ++slot)
+        for (int i = 0; i < batch.streams[slot].fields.Count(); ++i) {
+            const MeshBatchStream_t::Field_t& field = batch.streams[slot].fields[i];
+            copies.streams[slot].push_back({builder.GetRecordWord(field.data, field.stream),
+                                            batch.streams[slot].layout[i].offset / 4,
+                                            StreamDataTypeComponentCount(field.stream.kind)});
+        }
+    static constexpr struct {
+        const char* name;
+        int to, count;
+    } kOverlayFields[] = {{"position", 0, 3}, {"normal", 3, 3}, {"tangent", 6, 4}};
+    for (const auto& [name, to, count] : kOverlayFields)
+        if (const auto found = FindWords(mesh, builder, name, to, count)) copies.overlay.push_back(*found);
+    copies.texcoord = FindWords(mesh, builder, "texcoord", 0, 2);
+    return copies;
+}
+
+// For each triangle, how long a unit of texture coordinates is. A record's texture coordinates begin at `texcoord`.
+void AppendTexelDensities(const MeshFaceGeometry& face, std::span<const MeshOverlayVertex_t> vertices, int recordWords,
+                          int texcoord, std::vector<float>& densities) {
+    const auto area = [](const Vector(&p)[3]) { return CrossProduct(p[1] - p[0], p[2] - p[0]).Length(); };
+    for (int i = 0; i < face.triangles.Count(); i += 3) {
+        Vector corners[3], texcoords[3];
+        for (int k = 0; k < 3; ++k) {
+            const int vertex = face.triangles[i + k];
+            const uint32_t* uv = &face.records[vertex * recordWords + texcoord];
+            const std::array<float, 3>& position = vertices[size_t(vertex)].position;
+            corners[k] = Vector(position[0], position[1], position[2]);
+            texcoords[k] = Vector(std::bit_cast<float>(uv[0]), std::bit_cast<float>(uv[1]), 0);
+        }
+        if (const float covered = area(texcoords); covered > 0) densities.push_back(std::sqrt(area(corners) / covered));
+    }
 }
 
 // Textures are as fine as the finest faces want them, but for a tenth of the triangles on each side.
@@ -167,85 +213,62 @@ CPolygonMeshRenderData::BatchData CPolygonMeshRenderData::BuildBatch(const CPoly
                                                                      CMeshFaceBuilder& builder,
                                                                      MeshRenderBatch_t& batch,
                                                                      std::span<const FaceHandle_t> faces) {
-    CUtlVector<WordCopy> copies[2], overlayCopies;
-    for (int slot = 0; slot < 2; ++slot)
-        for (int i = 0; i < batch.streams[slot].fields.Count(); ++i) {
-            const MeshBatchStream_t::Field_t& field = batch.streams[slot].fields[i];
-            copies[slot].push_back({builder.GetRecordWord(field.data, field.stream),
-                                    batch.streams[slot].layout[i].offset / 4,
-                                    StreamDataTypeComponentCount(field.stream.kind)});
-        }
-    static constexpr struct {
-        const char* name;
-        int to, count;
-    } kOverlayFields[] = {{"position", 0, 3}, {"normal", 3, 3}, {"tangent", 6, 4}};
-    for (const auto& [name, to, count] : kOverlayFields)
-        if (const auto found = FindWords(mesh, builder, name, to, count)) overlayCopies.push_back(*found);
-    const std::optional<WordCopy> texcoord = FindWords(mesh, builder, "texcoord", 0, 2);
+    const RecordCopies copies = FindCopies(mesh, builder, batch);
+    const int words = builder.GetRecordWords();
+    BatchData data;
+    std::vector<float> densities;
 
     // Room for what faces have on average. Growing step by step takes longer than all the rest.
-    const int words = builder.GetRecordWords();
     const size_t corners = faces.size() * size_t(mesh.m_FaceVertexData.GetElementCount()) / size_t(mesh.GetFaceCount());
-    BatchData data;
-    auto& [vertices, indices] = data;
-    std::vector<float> densities;
-    for (int slot = 0; slot < 2; ++slot) vertices[slot].reserve(corners * size_t(batch.streams[slot].stride) / 4);
+    for (int slot = 0; slot < 2; ++slot) data.vertices[slot].reserve(corners * size_t(batch.streams[slot].stride) / 4);
     batch.sources.reserve(corners);
     m_Vertices.reserve(m_Vertices.size() + corners);
-    indices.reserve((corners - faces.size()) * 3);
+    data.indices.reserve((corners - faces.size()) * 3);
     densities.reserve(corners - faces.size());
     for (CUtlVector<int>& list : std::span(m_Indices).first(2)) list.reserve(list.size() + corners * 2);
-    for (FaceHandle_t face : faces) {
+
+    for (const FaceHandle_t face : faces) {
         const MeshFaceGeometry& built = builder.Build(face);
         if (!built.hasTriangles) m_FailedFaces.push_back(face);
-        const int first = m_Vertices.Count(), count = built.sources.Count();
-        for (int i = 0; i < count; ++i) {
+        const int first = m_Vertices.Count();
+        for (int i = 0; i < built.sources.Count(); ++i) {
             const uint32_t* record = &built.records[i * words];
             for (int slot = 0; slot < 2; ++slot) {
-                const size_t at = vertices[slot].size();
-                vertices[slot].resize(at + size_t(batch.streams[slot].stride) / 4);
-                for (const WordCopy& copy : copies[slot])
-                    std::copy_n(record + copy.from, copy.count, vertices[slot].data() + at + copy.to);
+                CUtlVector<uint32_t>& vertices = data.vertices[slot];
+                const size_t at = vertices.size();
+                vertices.resize(at + size_t(batch.streams[slot].stride) / 4);
+                CopyWords(record, copies.streams[slot], vertices.data() + at);
             }
             std::array<uint32_t, 10> overlay{};
-            for (const WordCopy& copy : overlayCopies)
-                std::copy_n(record + copy.from, copy.count, overlay.data() + copy.to);
+            CopyWords(record, copies.overlay, overlay.data());
             m_Vertices.push_back(std::bit_cast<MeshOverlayVertex_t>(overlay));
             m_Bounds.AddPoint(GetVector(overlay.data()));
             batch.maxSource = std::max({batch.maxSource, built.sources[i].a, built.sources[i].b});
         }
+        for (const int vertex : built.triangles) data.indices.push_back(batch.vertexCount + vertex);
         batch.sources.insert(batch.sources.end(), built.sources.begin(), built.sources.end());
-
-        FaceRanges& ranges = m_Faces[mesh.GetFaceDataIndex(face)];
-        ranges = {face, {first, count}, {}};
-        const CUtlVector<int>* lists[] = {&built.triangles, &built.wire, &built.grid};
-        for (int kind = 0; kind < 3; ++kind) {
-            if (kind < 2) ranges.indices[kind] = {m_Indices[kind].Count(), lists[kind]->Count()};
-            for (int vertex : *lists[kind]) m_Indices[kind].push_back(first + vertex);
-        }
-        for (int vertex : built.triangles) indices.push_back(batch.vertexCount + vertex);
-        batch.vertexCount += count;
+        batch.vertexCount += built.sources.Count();
         ++batch.faceCount;
 
-        for (int i = 0; texcoord && i < built.triangles.Count(); i += 3) {
-            Vector corners[3], texcoords[3];
-            for (int k = 0; k < 3; ++k) {
-                const int vertex = built.triangles[i + k];
-                const uint32_t* uv = &built.records[vertex * words + texcoord->from];
-                const std::array<float, 3>& position = m_Vertices[first + vertex].position;
-                corners[k] = Vector(position[0], position[1], position[2]);
-                texcoords[k] = Vector(std::bit_cast<float>(uv[0]), std::bit_cast<float>(uv[1]), 0);
-            }
-            auto area = [](const Vector(&p)[3]) { return CrossProduct(p[1] - p[0], p[2] - p[0]).Length(); };
-            if (const float covered = area(texcoords); covered > 0)
-                densities.push_back(std::sqrt(area(corners) / covered));
-        }
+        FaceRanges& ranges = m_Faces[mesh.GetFaceDataIndex(face)];
+        ranges = {face, {first, built.sources.Count()}, {}};
+        AddOverlayIndices(built, ranges);
+        if (copies.texcoord)
+            AppendTexelDensities(
+                built, std::span(m_Vertices).subspan(size_t(first)), words, copies.texcoord->from, densities);
     }
-
-    batch.indexCount = indices.Count();
+    batch.indexCount = data.indices.Count();
     batch.texelDensity = GetTexelDensity(densities);
     m_nFaceCount += batch.faceCount;
     return data;
+}
+
+void CPolygonMeshRenderData::AddOverlayIndices(const MeshFaceGeometry& built, FaceRanges& ranges) {
+    const CUtlVector<int>* lists[] = {&built.triangles, &built.wire, &built.grid};
+    for (int kind = 0; kind < 3; ++kind) {
+        if (kind < 2) ranges.indices[kind] = {m_Indices[kind].Count(), lists[kind]->Count()};
+        for (const int vertex : *lists[kind]) m_Indices[kind].push_back(ranges.vertices.first + vertex);
+    }
 }
 
 // --- Overlays ---

@@ -117,6 +117,7 @@ private:
     };
     BatchData BuildBatch(const CPolygonMesh& mesh, CMeshFaceBuilder& builder, MeshRenderBatch_t& batch,
                          std::span<const FaceHandle_t> faces);
+    void AddOverlayIndices(const MeshFaceGeometry& built, FaceRanges& ranges);
 
     mutable std::mutex m_Mutex; // of Update and BuildBuffersForFaces
     const CPolygonMesh* m_pMesh = nullptr;
