@@ -21,9 +21,18 @@ void CMapTrelTileGrid::RemovePaint(int cell) {
 
 // --- Paths ----------------------------------------------------------------------------------------------
 
-// The sets are those that the cell's materials are taken from and replaced by, or null.
-static TileGridPathSettings_t GetPathSettings(std::span<const ShownMesh_t> meshes, const CTileSetMaterialSet* from,
-                                              const CTileSetMaterialSet* to) {
+// What the cell shows in place of its tiles' materials.
+struct MaterialChange_t {
+    const CTileSetMaterialSet *from = nullptr, *to = nullptr; // nothing, unless there are both
+    explicit operator bool() const { return from && to; }
+    int Find(const CUtlString& material) const { return *this ? from->FindMaterial(material.c_str()) : -1; }
+};
+static MaterialChange_t FindMaterialChange(const CMapTileSet* ground, int materialSet) {
+    if (!ground || !materialSet || materialSet >= ground->m_MaterialSets.Count()) return {};
+    return {ground->m_MaterialSets.GetElement(0), ground->m_MaterialSets.GetElement(materialSet)};
+}
+
+static TileGridPathSettings_t GetPathSettings(std::span<const ShownMesh_t> meshes, const MaterialChange_t& change) {
     TileGridPathSettings_t settings;
     settings.brush = {tolmer_trel_path_falloff.GetOrDefault(), tolmer_trel_path_opacity.GetOrDefault()};
     settings.width = tolmer_trel_path_width.GetOrDefault();
@@ -31,8 +40,8 @@ static TileGridPathSettings_t GetPathSettings(std::span<const ShownMesh_t> meshe
     if (!tolmer_trel_path_use_material_settings.GetOrDefault()) return settings;
     for (const ShownMesh_t& mesh : meshes)
         for (const CTolmerPolyMesh::MaterialSlot& slot : mesh.mesh->GetPolyMesh().GetMaterialSlots()) {
-            const int replaced = from && to ? from->FindMaterial(slot.name.c_str()) : -1;
-            const CMaterialHandle material = replaced < 0 ? slot.material : to->GetMaterial(replaced);
+            const int replaced = change.Find(slot.name);
+            const CMaterialHandle material = replaced < 0 ? slot.material : change.to->GetMaterial(replaced);
             const auto read = [&](const char* name, auto&... values) {
                 const auto value = GetMaterialNumber(material, CUtlStringToken(name));
                 if (value) ((values = *value), ...);
@@ -53,6 +62,20 @@ static TileGridPathSettings_t GetPathSettings(std::span<const ShownMesh_t> meshe
             if (isFound) return settings;
         }
     return settings;
+}
+
+// The sides of a cell that a path crosses. Where tiles know water, it ends there.
+static std::array<bool, 4> FindPaths(const TileGridLayer_t& layer, int cell, bool waterEndsPaths) {
+    std::array<bool, 4> paths{};
+    if (!tolmer_trel_path_fixup.GetOrDefault()) return paths;
+    const CTileGridDimensions grid = layer.GetGrid();
+    const std::array<int, 4> edges = grid.GetCellEdges(cell);
+    for (size_t i = 0; i < 4; ++i) {
+        const auto ends = grid.GetEdgeVertices(edges[i]);
+        const bool isWet = std::ranges::any_of(ends, [&](int v) { return layer.vertices[size_t(v)].hasWater != 0; });
+        paths[i] = layer.edges[size_t(edges[i])] & TILE_EDGE_PATH && !(waterEndsPaths && isWet);
+    }
+    return paths;
 }
 
 std::unique_ptr<RayTracingEnvironment> CMapTrelTileGrid::MakeGround(int cell) const {
@@ -96,37 +119,71 @@ static std::pair<std::vector<Vector>, std::vector<Vector>> TraceSamples(const CM
 
 // --- A cell ---------------------------------------------------------------------------------------------
 
-void CMapTrelTileGrid::UpdatePaint(int cell) {
+// Whether one of the new materials fades into those of other cells.
+static bool ReplaceMaterials(const CTolmerPolyMesh& mesh, const MaterialChange_t& change, MeshInstanceData_t& data) {
     constexpr CUtlStringToken kFadesIntoOthers{0x58CBBE44u};
+    bool fades = false;
+    for (const CTolmerPolyMesh::MaterialSlot& slot : mesh.GetMaterialSlots()) {
+        const int index = change.Find(slot.name);
+        if (index < 0 || index >= change.to->m_MaterialNames.Count()) continue;
+        data.materials[slot.name] = change.to->m_MaterialNames[index].String();
+        fades |= GetMaterialInt(change.to->GetMaterial(index), kFadesIntoOthers) != 0;
+    }
+    return fades;
+}
+
+static void StoreCorners(MeshInstanceData_t& data, PolygonMeshStreamId_t stream, int key, const auto& values) {
+    const auto* words = reinterpret_cast<const uint32_t*>(values.data());
+    if (!values.empty()) data.cornerStreams.SetValues(stream, key, {words, values.size() * sizeof(values[0]) / 4});
+}
+
+static void PaintMesh(const ShownMesh_t& seen, const CellCorners_t& cell, const CellBlend_t& blend,
+                      const TileGridPathSettings_t& settings, bool fades, MeshInstanceData_t& data) {
+    const CTolmerPolyMesh& mesh = seen.mesh->GetPolyMesh();
+    PaintedCorners_t corners{.positions = GetMeshCornerPositions(mesh)};
+    const struct {
+        ExtraMeshStream stream;
+        std::vector<Vector4D>& values;
+    } streams[] = {{ExtraMeshStream::TintColor, corners.tints},
+                   {ExtraMeshStream::BlendParams, corners.blendParams},
+                   {ExtraMeshStream::BlendParams1, corners.blendParams1}};
+    for (const auto& [stream, values] : streams)
+        values = GetMeshCornerValues(mesh, GetExtraAttributeStreamId(mesh, stream));
+    PaintCorners(corners, seen.toWorld, cell, blend, settings, fades, !GetEditorGameConfig().m_bTileGridBlendOrderBGRA);
+    data.cornerStreams.SetElementCount(int(corners.positions.size()));
+    for (const auto& [stream, values] : streams) StoreCorners(data, GetExtraAttributeStreamId(mesh, stream), 0, values);
+    if (!blend.HasHeights() || seen.mesh->m_bDisableHeightDisplacement) return;
+
+    StoreCorners(data,
+                 mesh.m_VertexData.GetLayout().GetStreamBySemantic(MeshSemantic::Position),
+                 MESH_INSTANCE_VERTEX_DATA,
+                 corners.positions);
+    CPolygonMesh raised = mesh; // its light follows the new ground
+    SetMeshCornerPositions(raised, corners.positions);
+    const PolygonMeshStreamId_t normals = raised.m_FaceVertexData.GetLayout().GetStreamBySemantic(MeshSemantic::Normal);
+    if (const std::span<const Vector> values = raised.m_FaceVertexData.GetValues<Vector>(normals);
+        values.size() == corners.positions.size()) // else there are patches, which have normals of their own
+        StoreCorners(data, normals, 0, values);
+}
+
+void CMapTrelTileGrid::UpdatePaint(int cell) {
     const TileGridLayer_t& layer = *GetActiveLayer();
     const TileGridCell_t& record = layer.cells[size_t(cell)];
     const CMapTileSet* ground = FindGround(cell);
-    CellBlend_t blend = GetCellBlend(layer, cell);
-
-    // Where tiles know water, a path ends at it.
     const auto* water = ground ? ground->FindProperty("water") : nullptr;
     const bool hasWater = water && water->m_nTargetTypeFlags & TILE_OF_GRID;
-    std::array<bool, 4> paths{};
-    const std::array<int, 4> edges = m_Grid.GetCellEdges(cell);
-    for (size_t i = 0; i < 4 && tolmer_trel_path_fixup.GetOrDefault(); ++i) {
-        const auto ends = m_Grid.GetEdgeVertices(edges[i]);
-        const bool isWet = std::ranges::any_of(ends, [&](int v) { return layer.vertices[size_t(v)].hasWater != 0; });
-        paths[i] = layer.edges[size_t(edges[i])] & TILE_EDGE_PATH && !(hasWater && isWet);
-    }
+    const std::array<bool, 4> paths = FindPaths(layer, cell, hasWater);
     const bool mayHavePath = std::ranges::count(paths, true) > 0,
                hadPaint = m_IsPainted[size_t(cell)] || m_Grass.contains(cell);
+    CellBlend_t blend = GetCellBlend(layer, cell);
     UpdateTexels(cell, blend);
     if (!blend.HasOverrides() && !mayHavePath && !record.materialSet && !hadPaint)
         return; // as most cells of a large grid
+
     const std::vector<ShownMesh_t> meshes = GetCell(cell).instances.GetMeshes();
-    const CTileSetMaterialSet *from = nullptr, *to = nullptr;
-    if (ground && record.materialSet && record.materialSet < ground->m_MaterialSets.Count()) {
-        from = ground->m_MaterialSets.GetElement(0);
-        to = ground->m_MaterialSets.GetElement(record.materialSet);
-    }
-    const TileGridPathSettings_t settings = GetPathSettings(meshes, from, to);
+    const MaterialChange_t materials = FindMaterialChange(ground, record.materialSet);
+    const TileGridPathSettings_t settings = GetPathSettings(meshes, materials);
     const bool hasPath = mayHavePath && settings.brush.opacity > 0;
-    const bool isPainted = blend.HasOverrides() || hasPath;
     if (hasPath) {
         const auto [positions, normals] = TraceSamples(*this, cell, *MakeGround(cell));
         blend.paths.resize(positions.size());
@@ -134,69 +191,31 @@ void CMapTrelTileGrid::UpdatePaint(int cell) {
     }
 
     RemovePaint(cell);
+    const bool isPainted = blend.HasOverrides() || hasPath;
+    m_IsPainted[size_t(cell)] = isPainted || materials;
+    const std::vector<Vector> corners = GetVertexPositions(m_Grid.GetCellVertices(cell));
     bool transitions = false;
     for (const ShownMesh_t& seen : meshes) {
-        if (!isPainted && !(from && to)) break;
+        if (!m_IsPainted[size_t(cell)]) break;
         MeshInstanceData_t& data = seen.mesh->GetOrCreateInstanceData(seen.id);
-        const CTolmerPolyMesh& mesh = seen.mesh->GetPolyMesh();
-        bool meshFades = false;
-        for (const CTolmerPolyMesh::MaterialSlot& slot : mesh.GetMaterialSlots()) {
-            const int index = from && to ? from->FindMaterial(slot.name.c_str()) : -1;
-            const bool isReplaced = index >= 0 && index < to->m_MaterialNames.Count();
-            if (isReplaced) data.materials[slot.name] = to->m_MaterialNames[index].String();
-            meshFades |= isReplaced && GetMaterialInt(to->GetMaterial(index), kFadesIntoOthers) != 0;
-        }
-        transitions |= meshFades;
-        if (!isPainted) continue;
-
-        PaintedCorners_t corners{.positions = GetMeshCornerPositions(mesh)};
-        const struct {
-            ExtraMeshStream stream;
-            std::vector<Vector4D>& values;
-        } streams[] = {{ExtraMeshStream::TintColor, corners.tints},
-                       {ExtraMeshStream::BlendParams, corners.blendParams},
-                       {ExtraMeshStream::BlendParams1, corners.blendParams1}};
-        for (const auto& [stream, values] : streams)
-            values = GetMeshCornerValues(mesh, GetExtraAttributeStreamId(mesh, stream));
-        const std::array<int, 4> vertices = m_Grid.GetCellVertices(cell);
-        const std::vector<Vector> places = GetVertexPositions(vertices);
-        PaintCorners(corners,
-                     seen.toWorld,
-                     {places[0], places[1], places[3]},
-                     blend,
-                     settings,
-                     meshFades,
-                     !GetEditorGameConfig().m_bTileGridBlendOrderBGRA);
-
-        const auto store = [&](PolygonMeshStreamId_t id, int key, const auto& values) {
-            const auto* words = reinterpret_cast<const uint32_t*>(values.data());
-            if (!values.empty()) data.cornerStreams.SetValues(id, key, {words, values.size() * sizeof(values[0]) / 4});
-        };
-        data.cornerStreams.SetElementCount(int(corners.positions.size()));
-        for (const auto& [stream, values] : streams) store(GetExtraAttributeStreamId(mesh, stream), 0, values);
-        if (!blend.HasHeights() || seen.mesh->m_bDisableHeightDisplacement) continue;
-        store(mesh.m_VertexData.GetLayout().GetStreamBySemantic(MeshSemantic::Position),
-              MESH_INSTANCE_VERTEX_DATA,
-              corners.positions);
-        CPolygonMesh raised = mesh; // its light follows the new ground
-        SetMeshCornerPositions(raised, corners.positions);
-        const PolygonMeshStreamId_t normals =
-            raised.m_FaceVertexData.GetLayout().GetStreamBySemantic(MeshSemantic::Normal);
-        if (const std::span<const Vector> values = raised.m_FaceVertexData.GetValues<Vector>(normals);
-            values.size() == corners.positions.size()) // else there are patches, which have normals of their own
-            store(normals, 0, values);
+        const bool fades = ReplaceMaterials(seen.mesh->GetPolyMesh(), materials, data);
+        if (isPainted) PaintMesh(seen, {corners[0], corners[1], corners[3]}, blend, settings, fades, data);
+        transitions |= fades;
     }
-    m_IsPainted[size_t(cell)] = isPainted || (from && to);
+    TellOfPaint(cell, meshes);
+    if (isPainted || record.materialSet)
+        UpdateGrass(cell, blend, settings, transitions);
+    else
+        RemoveGrass(cell); // as on a cell that nobody has painted yet
+}
+
+void CMapTrelTileGrid::TellOfPaint(int cell, std::span<const ShownMesh_t> meshes) {
     if (m_IsPainted[size_t(cell)])
         for (const ShownMesh_t& seen : meshes) seen.mesh->InvalidateRenderables();
     for (const CMapPrefabSubInstance* tile : GetCell(cell).instances.GetNodes())
         if (tile) GetTileWorld()->GetRayTracing().MarkChanged(*tile); // rays report other materials
     if (IMapDocSimulation* simulation = GetMapDoc() ? GetMapDoc()->GetSimulation() : nullptr)
         for (const ShownMesh_t& seen : meshes) simulation->OnNodeChanged(*seen.mesh); // things lie on the new ground
-    if (isPainted || record.materialSet)
-        UpdateGrass(cell, blend, settings, transitions);
-    else
-        RemoveGrass(cell); // as on a cell that nobody has painted yet
     InvalidateRenderables();
 }
 

@@ -146,6 +146,7 @@ private:
     void PlaceObject(const TileGridLayer_t& layer, int point);
 
     void UpdatePaint(int cell);
+    void TellOfPaint(int cell, std::span<const ShownMesh_t> meshes); // after it has changed
     // The tiles there and around it, without what stands on them.
     std::unique_ptr<RayTracingEnvironment> MakeGround(int cell) const;
     void RemovePaint(int cell);
