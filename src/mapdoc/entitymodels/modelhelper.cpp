@@ -367,9 +367,10 @@ static const IMapModelInstance* FindModel(const CMapNode& node) {
 CUtlVector<ToolAttrStringChoice_t> GetAnimGraphChoices(const CMapNode& node) {
     CUtlVector<ToolAttrStringChoice_t> choices;
     const IMapModelInstance* model = FindModel(node);
-    if (!model) return choices;
+    const CUtlString animated = model ? model->GetAnimatedModelName() : CUtlString();
+    if (animated.IsEmpty()) return choices;
     CUtlVector<IAsset*> related;
-    if (const IAsset* asset = g_pAssetSystem ? g_pAssetSystem->FindAsset(model->GetModelName()) : nullptr)
+    if (const IAsset* asset = g_pAssetSystem ? g_pAssetSystem->FindAsset(animated.c_str()) : nullptr)
         asset->GetReferencersA(&related, false);
     for (const IAsset* asset : related)
         if (K_stricmp_fast(GetFileExtension(asset->GetName()), "kanmgrph") == 0)

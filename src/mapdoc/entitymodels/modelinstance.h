@@ -68,6 +68,9 @@ public:
     virtual bool SetBodyGroups(const KeyValues3& choices) = 0; // numbers by the groups' names
     virtual bool SetModelState(const KeyValues3& state) = 0;
 
+    virtual CUtlString GetAnimatedModelName() const {
+        return GetModelName();
+    }                                                                       // whose animations it has; "": it has none
     virtual std::vector<CUtlString> GetSequenceNames() const { return {}; } // and those of activities, for users
     virtual void SetDefaultSequence(const char* name) = 0;
     virtual bool HasAnimGraph() const = 0;

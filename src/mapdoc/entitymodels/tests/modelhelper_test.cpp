@@ -1,5 +1,6 @@
 #include "common/tests/logcapture.h"
 #include "fgdlib/parser.h"
+#include "iface/assetsystem.h"
 #include "mapdoc/entities/entity.h"
 #include "mapdoc/entitymodels/extravertexdata.h"
 #include "mapdoc/entitymodels/modelhelper.h"
@@ -17,6 +18,8 @@ namespace {
 struct TestModel final : IMapModelInstance {
     std::string name, *log;
     TestModel(const char* name, std::string* log) : name(name), log(log) {}
+    std::string animated = "models/human.kmdl";
+    CUtlString GetAnimatedModelName() const override { return animated.c_str(); }
     bool Note(const char* what, const char* value) { return *log += std::string(what) + " " + value + "; ", true; }
 
     const char* GetModelName() const override { return name.c_str(); }
@@ -109,6 +112,27 @@ TEST_F(ModelHelperTest, FollowsTheEntitysKeys) {
     EXPECT_STREQ(GetMaterialGroupChoices(*lamp, groups)[0].text.Get(), "models/gib.kmdl");
     lamp->DestroyHelpers();
     EXPECT_STREQ(GetAnimGraphParameterChoices(*lamp, "mood")[0].text.Get(), "No Animgraph Selected");
+}
+
+TEST_F(ModelHelperTest, GraphsBelongToTheModelWhoseAnimationsItHas) {
+    m_Workspace.Write("content/village/models/human.kmdl", "");
+    m_Workspace.Write("content/village/graphs/walk.kanmgrph", "models/human.kmdl");
+    for (const char* path : {"models/human.kmdl", "graphs/walk.kanmgrph"})
+        g_pAssetSystem->NotifyPathChanged((std::string("c:/content/village/") + path).c_str());
+    lamp->SetKeyValue("model", "models/lamp.kmdl");
+    lamp->AttachHelper(CreateMapHelper({"studio", {}, KeyValues3()}, *lamp, MapHelperLevel::ForEditing));
+    const auto describe = [&] {
+        std::string values;
+        for (const ToolAttrStringChoice_t& choice : GetAnimGraphChoices(*lamp))
+            values += std::string(choice.text) + "; ";
+        return values;
+    };
+    EXPECT_EQ(describe(), "Default Value; graphs/walk.kanmgrph; ");
+    auto* model = static_cast<TestModel*>(lamp->FindHelper<CModelHelper>()->GetInstance());
+    model->animated = "models/lamp.kmdl";
+    EXPECT_EQ(describe(), "No matching animgraphs.; ");
+    model->animated = ""; // it has no animations
+    EXPECT_EQ(describe(), "");
 }
 
 TEST_F(ModelHelperTest, TheMapRemembersWhatItsModelsWerePaintedOn) {

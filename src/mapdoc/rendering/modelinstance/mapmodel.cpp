@@ -95,6 +95,10 @@ uint64_t CTolmerModelInstance::GetMeshGroupsOfState(const char* modelState) cons
     return ComputeMeshGroupMask(GetModelData(), state.GetBodyGroupChoices());
 }
 
+CUtlString CTolmerModelInstance::GetAnimatedModelName() const {
+    return GetModelData() && GetModelData()->GetAnimationData() ? GetModelName() : "";
+}
+
 std::vector<CUtlString> CTolmerModelInstance::GetSequenceNames() const {
     std::vector<CUtlString> names;
     const CModel* model = GetModelData();

@@ -29,6 +29,7 @@ public:
 
     uint64_t GetMeshGroupsOfState(const char* modelState) const override;
 
+    CUtlString GetAnimatedModelName() const override;
     std::vector<CUtlString> GetSequenceNames() const override;
     void SetDefaultSequence(const char* name) override { SetSequence(name); }
     bool HasAnimGraph() const override;
