@@ -93,6 +93,13 @@ enum class MapInstanceKind { None, Regular, Proxy };
 enum MapNodeReferrers_t : int { MAPINSTANCE_REGULAR = 0, MAPINSTANCE_PROXY = 1, MAPINSTANCE_ANY = 3 };
 enum class MapPaths { All, Visible };
 
+// What the editor shows of a selected node, a sum; 0: it isn't selected.
+enum MapSelectionState_t : int {
+    MAPSELECTION_SELECTED = 1,
+    MAPSELECTION_SHOWS_WIRES = 2, // of meshes, as the next one
+    MAPSELECTION_SHOWS_BOX = 4,
+};
+
 // Which transforms the user can make in a viewport.
 enum MapTransformCapability_t : int {
     MAPTRANSFORM_MOVE = 1,
@@ -338,9 +345,9 @@ public:
     bool IsInActiveEditScope() const { return m_bInActiveEditScope; }
     void SetInActiveEditScope(bool active);
     bool IsSelected() const { return m_nSelectionState != 0; }
-    int GetSelectionState() const { return m_nSelectionState; }
-    void SetSelectionState(int state);      // of all below it, too
-    CMapNode* GetSelectionTarget(int mode); // what a click on it selects; null: nothing
+    int GetSelectionState() const { return m_nSelectionState; } // a sum of MapSelectionState_t
+    void SetSelectionState(int state);                          // of all below it, too
+    CMapNode* GetSelectionTarget(int mode);                     // what a click on it selects; null: nothing
     bool IsTransformLocked() const { return m_bTransformLocked; }
     void SetTransformLocked(bool locked) { Set(&CMapNode::m_bTransformLocked, locked); }
     bool IsForceHidden() const { return m_bForceHidden; }

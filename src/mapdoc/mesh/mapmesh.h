@@ -29,6 +29,7 @@ enum MeshDisplayFlags_t : uint32_t {
     MESHDISPLAY_VERTICES = 2,
     MESHDISPLAY_NORMALS = 4,
     MESHDISPLAY_SMOOTHING = 8,
+    MESHDISPLAY_HIDDEN_WIRES = 16, // faintly, with the wires that aren't hidden
 };
 
 // What one view of a mesh through instances has of its own.
@@ -146,7 +147,7 @@ protected:
 
 private:
     void DrawSurface(CToolRenderContext& context);
-    void DrawWires(CToolRenderContext& context, const Color& color);
+    void DrawWires(CToolRenderContext& context, const Color& color, int mode);
     void DrawCollision(CToolRenderContext& context, bool isAlone);
     void Bend(class CMeshSceneObjectContainer& mesh, const struct TileDeformation_t& bend) const;
 

@@ -116,8 +116,19 @@ void CMapMeshBase::Render(CToolRenderContext& context) {
         if (context.IsSelectionPass()) return; // it is clicked by what one sees
     }
     if (!context.IsSelectionPass()) DrawSurface(context);
-    if (context.IsSelectionPass() || m_nDisplayFlags & MESHDISPLAY_WIREFRAME)
-        DrawWires(context, GetLineColor(*this, context));
+    if (context.IsSelectionPass() || m_nDisplayFlags & MESHDISPLAY_WIREFRAME ||
+        GetSelectionState() & MAPSELECTION_SHOWS_WIRES) {
+        Color color = GetLineColor(*this, context);
+        DrawWires(context, color, TOOLMODE_WIRE);
+        color.a = 64;
+        if (m_nDisplayFlags & MESHDISPLAY_HIDDEN_WIRES) DrawWires(context, color, TOOLMODE_WIRE_TRANSLUCENT_ON_TOP);
+    }
+    if (GetSelectionState() & MAPSELECTION_SHOWS_BOX) {
+        const ToolTransformScope place(context, GetTransformMatrix());
+        const ToolModeScope wires(context, context.Is2DView() ? TOOLMODE_WIRE_ON_TOP : TOOLMODE_WIRE_THICK);
+        context.SetColor(options.m_Colors.BoxColor);
+        context.DrawWireBox(GetLocalBounds().m_vMinBounds, GetLocalBounds().m_vMaxBounds);
+    }
     const MeshOverlays_t overlays = BuildMeshOverlays(*this);
     const ToolModeScope lines(context, TOOLMODE_WIRE);
     for (const MeshOverlays_t::Line& line : overlays.lines)
@@ -126,9 +137,9 @@ void CMapMeshBase::Render(CToolRenderContext& context) {
         context.DrawHandle({.size = 3, .color = point.color, .position = point.position});
 }
 
-void CMapMeshBase::DrawWires(CToolRenderContext& context, const Color& color) {
+void CMapMeshBase::DrawWires(CToolRenderContext& context, const Color& color, int mode) {
     const ToolTransformScope place(context, GetTransformMatrix());
-    const ToolModeScope wires(context, TOOLMODE_WIRE);
+    const ToolModeScope wires(context, mode);
     context.SetColor(color);
     CMeshSceneObjectContainer* drawn = DrawMeshOverlay(context, m_pRenderData->GetRenderData(), MeshOverlayKind::Wires);
     if (const auto bend = GetDeformation(*this, context); drawn && bend) drawn->SetControlFrames(*bend);
@@ -143,7 +154,7 @@ void CMapMeshBase::DrawCollision(CToolRenderContext& context, bool isAlone) {
         BuildCollisionShapes(*node, false, GetInstanceIDs(instance ? instance->path : CMapInstancePath()));
     if (context.IsSelectionPass() && !isAlone && !collision.areSimplified &&
         node->GetEffectivePhysicsType() == MapPhysicsType_t::Mesh)
-        return DrawWires(context, kSurface);
+        return DrawWires(context, kSurface, TOOLMODE_WIRE);
 
     ShapeTriangles_t triangles;
     std::vector<Vector> edges; // of hulls, one sees them without lines

@@ -47,8 +47,9 @@ void CMapItemSet::SetPivot(const Vector& pivot) {
     RecomputeBounds();
 }
 
-static void MarkItems(std::span<const MapItem_t> items, bool selected) {
-    for (CMapNode* node : GetNodes(items)) node->SetSelectionState(selected);
+static void MarkItems(std::span<const MapItem_t> items, int nodeState) {
+    const bool selected = nodeState != 0;
+    for (CMapNode* node : GetNodes(items)) node->SetSelectionState(nodeState);
     for (const MapItem_t& item : items)
         if (ISelectableTiles* tiles = item.GetTiles())
             tiles->SetTileSelected(item.kind == MapItemKind::TileObject, int(item.part), selected);
@@ -66,12 +67,19 @@ static bool IsSelectedWithParents(const CMapItemSet& set, const CMapNode* node) 
 
 void CMapItemSet::OnItemsChanged(std::span<const MapItem_t> added, std::span<const MapItem_t> removed) {
     if (m_Owner.GetMode() != m_nMode) return;
-    MarkItems(removed, false);
-    MarkItems(added, true);
+    MarkItems(removed, 0);
+    MarkItems(added, GetNodeState());
     for (CMapNode* node : GetNodes(removed))
-        if (IsSelectedWithParents(*this, node)) node->SetSelectionState(1);
+        if (IsSelectedWithParents(*this, node)) node->SetSelectionState(GetNodeState());
     m_Owner.m_Document.FireEvent(kSelectionChanged, &m_Owner);
 }
+
+void CMapItemSet::SetDisplayMode(int mode) {
+    m_nDisplayMode = mode;
+    if (m_Owner.GetMode() != m_nMode) return;
+    for (CMapNode* node : GetNodes(GetItems())) node->SetSelectionState(GetNodeState());
+}
+
 void CMapItemSet::OnBoundsChanged() {
     if (m_Owner.GetMode() == m_nMode) m_Owner.m_Document.FireEvent(kSelectionBoundsChanged, &GetBounds());
 }
@@ -116,7 +124,8 @@ void CSelection::OnDeletingNodes(bool begins) {
 static void OnNodePlaced(void* selection, const void* placed) {
     const CMapItemSet& set = static_cast<CSelection*>(selection)->GetActiveSelectionSet();
     auto* node = static_cast<CMapNode*>(const_cast<void*>(placed));
-    node->SetSelectionState(!set.GetItems().empty() && IsSelectedWithParents(set, node));
+    const bool isSelected = !set.GetItems().empty() && IsSelectedWithParents(set, node);
+    node->SetSelectionState(isSelected ? set.GetNodeState() : 0);
 }
 static void RemoveHiddenItems(CSelection& selection) {
     RemoveFromAllSets(selection, [](const MapItem_t& item) { return !item.IsVisible(); });
@@ -148,9 +157,11 @@ CSelection& CMapDoc::GetSelection() const { return *GetService<CSelection>(MapDo
 std::unique_ptr<IMapDocService> CreateMapSelection(CMapDoc& document) { return std::make_unique<CSelection>(document); }
 
 void CSelection::OnFrameUpdate() {
-    for (CMapItemSet& set : m_Sets) set.RemoveUnselectableItems();
-    for (CMapNode* node : GetNodes(GetItems())) node->SetSelectionState(1); // undo may have brought them back
-    GetActiveSelectionSet().RecomputeBounds();
+    for (CMapItemSet& each : m_Sets) each.RemoveUnselectableItems();
+    CMapItemSet& set = GetActiveSelectionSet();
+    for (CMapNode* node : GetNodes(set.GetItems()))
+        node->SetSelectionState(set.GetNodeState()); // undo may have brought them back
+    set.RecomputeBounds();
 }
 
 // What the nodes at the ends of the trees select: of a group, its members.
@@ -170,9 +181,9 @@ static MapItems_t FindTargets(std::span<const MapItem_t> items, MapSelectionMode
 void CSelection::SetMode(MapSelectionMode mode, std::optional<MapItemConversion> convert) {
     if (mode == m_nMode) return;
     const MapItems_t before(GetItems().begin(), GetItems().end());
-    MarkItems(GetItems(), false);
+    MarkItems(GetItems(), 0);
     m_nMode = mode;
-    MarkItems(GetItems(), true);
+    MarkItems(GetItems(), GetActiveSelectionSet().GetNodeState());
     if (convert && mode < MapSelectionMode::Mixed)
         if (std::optional<MapItems_t> items = ConvertItems(before, GetKind(mode), *convert)) {
             GetActiveSelectionSet().Select(IsNodeMode(mode) ? FindTargets(*items, mode) : *items, SELECT_REPLACE);

@@ -34,6 +34,10 @@ public:
     // A node that is selected alone gets it as its own pivot, if it can have another.
     void SetPivot(const Vector& pivot) override;
 
+    // What else selected nodes show: MAPSELECTION_SHOWS_WIRES, MAPSELECTION_SHOWS_BOX. Nothing at first.
+    void SetDisplayMode(int mode);
+    int GetNodeState() const { return MAPSELECTION_SELECTED | m_nDisplayMode; }
+
 private:
     bool CanSelectItem(const MapItem_t& item) const override;
     Vector GetItemPosition(const MapItem_t& item) const override;
@@ -44,6 +48,7 @@ private:
 
     CSelection& m_Owner;
     const MapSelectionMode m_nMode;
+    int m_nDisplayMode = 0;
 };
 
 class CSelection final : public IMapDocService {

@@ -220,6 +220,22 @@ TEST_F(MapDocRendererTest, InstancesCanBendWhatTheyShow) {
     EXPECT_EQ(Pick(106.5f, 0.5f), Hit{});
 }
 
+TEST_F(MapDocRendererTest, SelectedMeshesShowTheirWiresAndBoxOnRequest) {
+    CMapMesh* square = MakeSquare({0, 0, 0});
+    const auto countObjects = [&](int state, uint32_t display) {
+        square->SetSelectionState(state);
+        square->SetDisplayFlags(display);
+        Update();
+        return GetObjects(square).size();
+    };
+    EXPECT_EQ(countObjects(MAPSELECTION_SELECTED, 0), 1u);
+    EXPECT_EQ(countObjects(MAPSELECTION_SELECTED | MAPSELECTION_SHOWS_WIRES, 0), 2u);
+    EXPECT_EQ(countObjects(MAPSELECTION_SELECTED | MAPSELECTION_SHOWS_WIRES, MESHDISPLAY_HIDDEN_WIRES), 3u);
+    EXPECT_EQ(countObjects(MAPSELECTION_SELECTED | MAPSELECTION_SHOWS_BOX, MESHDISPLAY_HIDDEN_WIRES), 2u);
+    EXPECT_EQ(countObjects(0, MESHDISPLAY_HIDDEN_WIRES), 1u);
+    EXPECT_EQ(countObjects(0, MESHDISPLAY_HIDDEN_WIRES | MESHDISPLAY_WIREFRAME), 3u);
+}
+
 TEST_F(MapDocRendererTest, ShowsWhatMeshesCollideWith) {
     CMapMesh* square = MakeSquare({0, 0, 0});
     CEditorOptions& options = GetEditorOptions();

@@ -38,6 +38,19 @@ TEST_F(DocumentSelectionTest, AClickSelectsWhatTheModeSays) {
     EXPECT_THAT(Selected(), ElementsAre());
 }
 
+TEST_F(DocumentSelectionTest, SaysWhatSelectedNodesShow) {
+    m_Selection.PickNode(m_Inner, SELECT_REPLACE);
+    EXPECT_EQ(m_Inner->GetSelectionState(), MAPSELECTION_SELECTED);
+    m_Selection.GetActiveSelectionSet().SetDisplayMode(MAPSELECTION_SHOWS_BOX);
+    EXPECT_EQ(m_Inner->GetSelectionState(), MAPSELECTION_SELECTED | MAPSELECTION_SHOWS_BOX);
+    m_Selection.PickNode(m_Alone, SELECT_REPLACE);
+    m_Map.FrameUpdate();
+    EXPECT_EQ(m_Inner->GetSelectionState(), 0);
+    EXPECT_EQ(m_Alone->GetSelectionState(), MAPSELECTION_SELECTED | MAPSELECTION_SHOWS_BOX);
+    m_Selection.SetMode(MapSelectionMode::Objects, MapItemConversion::Inside);
+    EXPECT_EQ(m_Alone->GetSelectionState(), MAPSELECTION_SELECTED) << "each mode has its own";
+}
+
 TEST_F(DocumentSelectionTest, ABoxSelectsWhatReachesIntoIt) {
     m_Alone->SetOrigin({100, 0, 0});
     auto* lamp = m_Map.CreateNode<CMapGameDataNode>("lamp");
