@@ -33,7 +33,8 @@ static bool DrawsBounds(const CMapNode& node) {
 // What a child adds to its parent's boxes. What is hidden, or shown by instances, is nothing of it.
 static MapBoxes_t GetCountedBoxes(const CMapNode& child, const matrix3x4_t& toParent) {
     if (!child.IsVisible() || child.IsInstanceTarget()) return {};
-    MapBoxes_t boxes{child.GetFullBounds(), child.GetWorldBounds(), {}, child.GetContentBounds()};
+    MapBoxes_t boxes{
+        child.GetSeenBounds(), child.GetWorldBounds(), {}, child.GetContentBounds(), child.ReachesWholeMap()};
     matrix3x4_t childToParent;
     ConcatTransforms(toParent, child.GetTransformMatrix(), childToParent);
     GrowByTransformedBox(boxes.local, child.GetLocalBounds(), childToParent);
@@ -43,7 +44,7 @@ static MapBoxes_t GetCountedBoxes(const CMapNode& child, const matrix3x4_t& toPa
 static void SetComputedBoxes(CMapChildBoxes& boxes, const matrix3x4_t& toParent) {
     for (const int index : std::exchange(boxes.computed, {}))
         if (const auto* child = g_pDataModel->GetElement<CMapNode>(boxes.GetNode(index)))
-            boxes.Set(index, GetCountedBoxes(*child, toParent), child->GetFullBounds());
+            boxes.Set(index, GetCountedBoxes(*child, toParent), child->GetSeenBounds());
 }
 
 void CMapNode::UpdateChildBoxes(bool notify) {
@@ -52,6 +53,21 @@ void CMapNode::UpdateChildBoxes(bool notify) {
     for (const int index : children)
         if (auto* child = g_pDataModel->GetElement<CMapNode>(m_pChildBoxes->GetNode(index)))
             child->UpdateBounds(notify);
+}
+
+static bool ShowsWhatReachesWholeMap(const CMapNode& node) {
+    const auto* instance = ElementCast<CMapInstance>(const_cast<CMapNode*>(&node));
+    const CMapNode* content = instance && instance->ShowsContent() ? instance->GetTarget() : nullptr;
+    return content && content->ReachesWholeMap();
+}
+
+AABB_t CMapNode::GetFullBounds() const {
+    AABB_t box = m_SeenBounds;
+    if (!m_bReachesWholeMap) return box;
+    const CFGDGameData& game = GetEditorOptions().GetGameData();
+    const auto min = float(game.m_nMapMin), max = float(game.m_nMapMax);
+    box.AddBox({min, min, min}, {max, max, max});
+    return box;
 }
 
 std::vector<CMapNode*> CMapNode::FindChildNodesInBox(const AABB_t& box) const {
@@ -92,26 +108,30 @@ void CMapNode::UpdateBounds(bool notify) {
             sum.Add(counted);
             if (m_Children.Count() < kMany) return;
             child.m_nChildBox = int(children.size());
-            children.push_back({child.GetHandle(), counted, child.m_FullBounds});
+            children.push_back({child.GetHandle(), counted, child.m_SeenBounds});
             if (child.m_Bounds != Dirty::None) outOfDate.push_back(child.m_nChildBox); // again, meanwhile
         });
         m_pChildBoxes = children.empty() ? nullptr : std::make_shared<CMapChildBoxes>(std::move(children));
         if (m_pChildBoxes) m_pChildBoxes->outOfDate = std::move(outOfDate);
     }
-    m_FullBounds = m_WorldBounds = m_LocalBounds = {};
+    m_SeenBounds = m_WorldBounds = m_LocalBounds = {};
     ComputeOwnBounds(m_WorldBounds, m_LocalBounds);
-    AddInstanceContentBounds(m_FullBounds);
-    m_FullBounds.AddBox(sum.full);
+    AddInstanceContentBounds(m_SeenBounds);
+    m_SeenBounds.AddBox(sum.seen);
     m_WorldBounds.AddBox(sum.world);
     m_LocalBounds.AddBox(sum.local);
     m_ContentBounds = sum.content;
-    for (const auto& helper : m_Helpers) helper->AddBounds(m_FullBounds, m_WorldBounds, m_LocalBounds, m_ContentBounds);
+    m_bReachesWholeMap = sum.reachWholeMap || ShowsWhatReachesWholeMap(*this);
+    for (const auto& helper : m_Helpers) {
+        helper->AddBounds(m_SeenBounds, m_WorldBounds, m_LocalBounds, m_ContentBounds);
+        m_bReachesWholeMap |= helper->ReachesWholeMap();
+    }
 
     // What has no size is a point.
     if (!m_WorldBounds.IsValid()) m_WorldBounds.AddPoint(m_vecOrigin);
     if (!m_LocalBounds.IsValid()) m_LocalBounds.AddPoint({});
     if (!m_ContentBounds.IsValid()) m_ContentBounds = m_WorldBounds;
-    m_FullBounds.AddBox(m_WorldBounds);
+    m_SeenBounds.AddBox(m_WorldBounds);
     if (m_pParent && m_pParent->m_pChildBoxes) m_pParent->m_pChildBoxes->computed.push_back(m_nChildBox);
 
     const bool isSame = oldBounds.IsEqualWithinTolerance(m_WorldBounds, 0.03125f);

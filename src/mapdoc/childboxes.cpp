@@ -5,10 +5,11 @@
 static constexpr int kSummed = 64, kInCell = 8;
 
 void MapBoxes_t::Add(const MapBoxes_t& other) {
-    full.AddBox(other.full);
+    seen.AddBox(other.seen);
     world.AddBox(other.world);
     local.AddBox(other.local);
     content.AddBox(other.content);
+    reachWholeMap |= other.reachWholeMap;
 }
 
 CMapChildBoxes::CMapChildBoxes(std::vector<Child_t> children)

@@ -9,7 +9,8 @@
 #include <vector>
 
 struct MapBoxes_t { // as a node has them
-    AABB_t full, world, local, content;
+    AABB_t seen, world, local, content;
+    bool reachWholeMap = false;
     void Add(const MapBoxes_t& other);
 };
 

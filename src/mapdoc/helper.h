@@ -50,7 +50,8 @@ public:
     virtual bool MovesByItself() const { return false; }
     virtual void UpdateFrame(float /*seconds*/) {}
 
-    virtual void AddBounds(AABB_t& /*full*/, AABB_t& /*world*/, AABB_t& /*local*/, AABB_t& /*content*/) const {}
+    virtual void AddBounds(AABB_t& /*seen*/, AABB_t& /*world*/, AABB_t& /*local*/, AABB_t& /*content*/) const {}
+    virtual bool ReachesWholeMap() const { return false; } // for CMapNode::GetFullBounds
     virtual void HitTest(CHitTestQuery& /*query*/, const matrix3x4_t& /*transform*/) {}
     virtual void GetTrianglesInBox(const MapTriangleQuery_t& /*query*/, MapTriangles_t& /*triangles*/) const {}
     virtual void ProcessResources(IMapResourceReplacementTable& /*table*/) {}

@@ -283,7 +283,9 @@ public:
     void InvalidateBounds(bool childrenOnly = false);
     // Brings the boxes up to date. Reading them doesn't.
     void UpdateBounds(bool notify = true);
-    const AABB_t& GetFullBounds() const { return m_FullBounds; }       // with what its instances show
+    const AABB_t& GetSeenBounds() const { return m_SeenBounds; }       // with what its instances show
+    AABB_t GetFullBounds() const;                                      // the same, as far as lights in it may reach
+    bool ReachesWholeMap() const { return m_bReachesWholeMap; }        // it has lights
     const AABB_t& GetWorldBounds() const { return m_WorldBounds; }     // with its children and helpers
     const AABB_t& GetLocalBounds() const { return m_LocalBounds; }     // the same in its own space
     const AABB_t& GetContentBounds() const { return m_ContentBounds; } // of its children and helpers, if there are any
@@ -568,7 +570,8 @@ private:
     std::vector<DmElementHandle_t> m_AllChildren;           // while the file is written without some; else empty
     std::shared_ptr<const KeyValues3> m_pUnknownData;       // of "nodeData"; null: there is nothing
     std::vector<CKV3MemberName>* m_pTakenMembers = nullptr; // while that is read
-    AABB_t m_FullBounds, m_WorldBounds, m_LocalBounds, m_ContentBounds;
+    AABB_t m_SeenBounds, m_WorldBounds, m_LocalBounds, m_ContentBounds;
+    bool m_bReachesWholeMap = false;
     uint64_t m_nModifiedInStep = 0; // of undo
     int m_nNodeIDOverride = -1, m_nSourceInstanceID = -1;
     int m_nSelectionState = 0;

@@ -68,7 +68,7 @@ AABB_t MapScene::GetBounds() const {
     // What is lost out there would be all one sees.
     for (const CMapNode* node : m_Document.GetWorld()->GetChildNodes()) {
         constexpr float kFarthest = 65536;
-        const AABB_t& box = node->GetFullBounds();
+        const AABB_t& box = node->GetSeenBounds();
         if (box.IsValid() && std::max(box.m_vMinBounds.Length(), box.m_vMaxBounds.Length()) < kFarthest)
             bounds.AddBox(box);
     }

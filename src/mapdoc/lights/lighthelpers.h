@@ -55,6 +55,7 @@ public:
     std::optional<LightTruncation_t> GetTruncation() const;
 
     void OnKeyValueChanged(const char* name, const char* value) override;
+    bool ReachesWholeMap() const override { return true; }
     int GetTransformCapabilities() const override { return 3; } // it isn't scaled
     uint32_t GetSceneWorlds() const override { return DRAWN_BY_TOOLS | 1u << SCENEWORLD_DIRECT_LIGHT; }
     void Render(CToolRenderContext& context) override;

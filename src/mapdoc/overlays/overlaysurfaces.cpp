@@ -111,7 +111,7 @@ MapTriangles_t GetOverlayTriangles(std::span<const OverlaySurface_t> surfaces) {
 // --- The surfaces of a map ------------------------------------------------------------------------------
 
 static bool TouchesBox(const CMapNode& node, const MapTriangleQuery_t& query) {
-    const AABB_t& bounds = node.GetFullBounds();
+    const AABB_t& bounds = node.GetSeenBounds();
     if (query.ignoreBox || !bounds.IsValid()) return true;
     Vector mins, maxs;
     TransformAABB(query.toSpace, bounds.m_vMinBounds, bounds.m_vMaxBounds, mins, maxs);

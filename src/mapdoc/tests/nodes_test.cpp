@@ -232,7 +232,7 @@ TEST_F(NodeTest, BoxesOfManyNodesFollowEachEdit) {
         region.AddPoint(place());
         std::vector<CMapNode*> near;
         world.ForEachChildNode([&](CMapNode& child) {
-            const AABB_t& box = child.GetFullBounds();
+            const AABB_t& box = child.GetSeenBounds();
             const Vector touch(1e-3f, 1e-3f, 1e-3f);
             if (region.IntersectsBox(box.m_vMinBounds - touch, box.m_vMaxBounds + touch)) near.push_back(&child);
             if (!child.IsVisible() || child.IsInstanceTarget()) return;
@@ -240,7 +240,7 @@ TEST_F(NodeTest, BoxesOfManyNodesFollowEachEdit) {
             local.AddBox(child.GetLocalBounds().m_vMinBounds + child.GetOrigin(),
                          child.GetLocalBounds().m_vMaxBounds + child.GetOrigin());
         });
-        ASSERT_EQ(world.GetFullBounds(), full) << i;
+        ASSERT_EQ(world.GetSeenBounds(), full) << i;
         ASSERT_EQ(world.GetLocalBounds(), local) << i;
         ASSERT_EQ(world.FindChildNodesInBox(region), near) << i;
     }

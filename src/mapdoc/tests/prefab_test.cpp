@@ -43,7 +43,7 @@ TEST_F(PrefabTest, ShowsAnotherMapWithItsOwnValues) {
     EXPECT_FALSE(prefab.IsEquivalentTo(Make(m_Map, "maps/other.kmap")));
     prefab.SetOrigin({0, 10, 0});
     m_Map.GetWorld()->UpdateBounds();
-    EXPECT_EQ(prefab.GetFullBounds().m_vMaxBounds, Vector(1, 10, 0));
+    EXPECT_EQ(prefab.GetSeenBounds().m_vMaxBounds, Vector(1, 10, 0));
 
     // The file names the map and the values, and has none of its nodes.
     const std::string text = SaveText(m_Map);

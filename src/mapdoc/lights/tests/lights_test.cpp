@@ -111,6 +111,21 @@ TEST(LightHelper, LightsFlickerAndFade) {
     EXPECT_EQ(GetLightFade(5, 0), LightFade_t());
 }
 
+TEST_F(LightTest, ReachTheWholeMap) {
+    CMapGameDataNode* light = Make("light_omni");
+    light->SetOrigin({100, 0, 0});
+    CMapInstance* instance = m_Map.CreateNode<CMapInstance>("");
+    for (const bool isLit : {false, true}) {
+        if (isLit) light->AttachHelper(std::make_unique<CLightHelper>());
+        instance->ShowNode(*light);
+        m_Map.FrameUpdate();
+        for (const CMapNode* node : {static_cast<CMapNode*>(light), static_cast<CMapNode*>(instance)}) {
+            EXPECT_EQ(node->GetFullBounds().m_vMaxBounds.y, isLit ? GetEditorOptions().GetGameData().m_nMapMax : 0);
+            EXPECT_EQ(node->GetWorldBounds().m_vMaxBounds.y, 0);
+        }
+    }
+}
+
 TEST_F(LightTest, RangesCutOffWhatCanBeSeen) {
     const CMapGameDataNode* light = Make("light_omni", {{"range", "10"}, {"brightness", "5"}});
     const std::optional<LightTruncation_t> truncation = FindLightTruncation(ReadMapLight(*light)->light);
