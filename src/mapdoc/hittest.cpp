@@ -26,15 +26,12 @@ void HitTestBoxEdges(CHitTestQuery& query, const AABB_t& box, void* owner, const
         }
 }
 
-// Only open instances let one through to what they show.
-static HitTestResult_t SeeThrough(HitTestResult_t hit, const CMapInstancePath& path, bool entersAll) {
-    const auto closed = entersAll ? path.end() : std::ranges::find_if_not(path, &CMapInstance::IsOpen);
-    if (closed != path.end()) {
-        hit.owner = *closed;
-        hit.path.clear();
-    }
-    hit.path.insert(hit.path.begin(), path.begin(), closed);
-    return hit;
+void StopAtClosedInstance(HitTestResult_t& hit) {
+    const auto closed = std::ranges::find_if(
+        hit.path, [](void* instance) { return !static_cast<const CMapInstance*>(instance)->IsOpen(); });
+    if (closed == hit.path.end()) return;
+    static_cast<CMapInstance*>(*closed)->TakeHit(hit);
+    hit.path.erase(closed, hit.path.end());
 }
 
 void HitTestTree(CMapNode& top, CHitTestQuery& query, const matrix3x4_t& transform) {
@@ -51,8 +48,11 @@ void HitTestTree(CMapNode& top, CHitTestQuery& query, const matrix3x4_t& transfo
         node.HitTestOwnContent(own, toQuery);
         for (const auto& helper : node.GetHelpers()) helper->HitTest(own, toQuery);
         if (inside.GetResults().empty()) return true;
-        for (const HitTestResult_t& hit : inside.GetResults())
-            query.AddHit(SeeThrough(hit, path, query.HasFlag(HITTEST_ENTER_INSTANCES)));
+        for (HitTestResult_t hit : inside.GetResults()) {
+            hit.path.insert(hit.path.begin(), path.begin(), path.end());
+            if (!query.HasFlag(HITTEST_ENTER_INSTANCES)) StopAtClosedInstance(hit);
+            query.AddHit(std::move(hit));
+        }
         inside = empty;
         return true;
     };

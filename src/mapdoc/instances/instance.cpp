@@ -25,9 +25,9 @@ matrix3x4_t CMapInstance::GetContentTransform() const {
 
 void CMapInstance::AddInstanceContentBounds(AABB_t& full) const {
     const CMapNode* target = ShowsContent() ? GetTarget() : nullptr;
-    if (!target || !target->GetFullBounds().IsValid()) return;
+    if (!target || !target->GetSeenBounds().IsValid()) return;
     AABB_t box;
-    const AABB_t& content = target->GetFullBounds();
+    const AABB_t& content = target->GetSeenBounds();
     TransformAABB(
         GetContentTransform(), content.m_vMinBounds, content.m_vMaxBounds, box.m_vMinBounds, box.m_vMaxBounds);
     full.AddBox(box);
@@ -58,6 +58,11 @@ void CMapInstance::HitTestOwnContent(CHitTestQuery& query, const matrix3x4_t& tr
     AABB_t box;
     box.Init(-kEmptyExtent, kEmptyExtent);
     HitTestBox(query, box, this, toQuery);
+}
+
+void CMapInstance::TakeHit(HitTestResult_t& hit) {
+    hit.owner = this;
+    hit.part = 0;
 }
 
 // What it shows draws itself.

@@ -23,6 +23,7 @@ protected:
     ~IMapEditScope() = default;
 };
 
+struct HitTestResult_t;   // toolrender/hittest.h
 struct TileDeformation_t; // mathlib/tiledeform.h
 
 class CMapInstance : public CMapEntityIONode, public IMapEditScope {
@@ -67,6 +68,7 @@ public:
     bool IsNodeValid() const override { return GetTarget() || m_Children.Count() > 0; }
     // Of which it is a part as one sees it.
     virtual CMapNode* GetSeenParent() const { return GetParent(); }
+    virtual void TakeHit(HitTestResult_t& hit); // which meets what it shows, while it is closed
     // For GetInstanceIDs, after those of the instances through which it is seen.
     virtual void AppendIDs(std::vector<int>& ids) const { ids.push_back(m_nNodeID); }
     // For FormatFullIDPath, what leads to it from the seen parent.

@@ -1,6 +1,7 @@
 #include "mapdoc/rendering/mapdocrenderer.h"
 
 #include "mapdoc/editoroptions.h"
+#include "mapdoc/hittest.h"
 #include "mapdoc/instances/editscopes.h"
 #include "mapdoc/mapconvars.h"
 #include "mapdoc/mapworld.h"
@@ -207,13 +208,7 @@ void CMapDocRenderer::HitTest(CHitTestQuery& query, const CToolViewWorlds* view)
             return node != nullptr;
         };
         if (isExcluded(static_cast<const CMapNode*>(hit.owner))) continue;
-        const auto closed = std::ranges::find_if(
-            hit.path, [](void* instance) { return !static_cast<const CMapInstance*>(instance)->IsOpen(); });
-        if (closed != hit.path.end() && !query.HasFlag(HITTEST_ENTER_INSTANCES)) {
-            hit.owner = *closed;
-            hit.part = 0;
-            hit.path.erase(closed, hit.path.end());
-        }
+        if (!query.HasFlag(HITTEST_ENTER_INSTANCES)) StopAtClosedInstance(hit);
         query.AddHit(std::move(hit));
     }
 }

@@ -1,5 +1,7 @@
 #include "mapdoc/tileinstances/subinstance.h"
 
+#include "mapdoc/hittest.h"
+
 CLASS(CMapPrefabSubInstance, CMapInstance)
 
 void CMapPrefabSubInstance::OnConstruction() {
@@ -30,6 +32,14 @@ void CMapPrefabSubInstance::SetOwner(DmElementHandle_t owner, int set, int item)
 CMapNode* CMapPrefabSubInstance::GetSeenParent() const {
     auto* owner = g_pDataModel->GetElement<CMapNode>(m_hOwner);
     return owner ? owner : GetParent();
+}
+
+void CMapPrefabSubInstance::TakeHit(HitTestResult_t& hit) {
+    CMapInstance::TakeHit(hit);
+    auto* owner = g_pDataModel->GetElement<CMapNode>(m_hOwner);
+    if (!owner) return;
+    hit.owner = owner;
+    hit.part = uint32_t(m_nSet);
 }
 
 void CMapPrefabSubInstance::AppendIDs(std::vector<int>& ids) const {

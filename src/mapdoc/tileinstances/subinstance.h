@@ -22,6 +22,7 @@ public:
     void SetOwner(DmElementHandle_t owner, int set, int item);
 
     CMapNode* GetSeenParent() const override;
+    void TakeHit(HitTestResult_t& hit) override;
     void AppendIDs(std::vector<int>& ids) const override;
     std::vector<int> GetFullIDs() const override;
     bool IsNodeValid() const override { return true; } // the prefab may not be loaded

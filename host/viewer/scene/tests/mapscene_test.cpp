@@ -277,6 +277,19 @@ TEST_F(Village, TilesShowModelsInTheMaterialsOfTheirFace) {
     EXPECT_EQ(count(1, kRoof), roofs - 1) << "the face is still there, to cast shadows";
     EXPECT_EQ(count(1, kCloth), 1);
     EXPECT_EQ(count(0, kRoof), roofs);
+
+    mesh->SetOrigin({0, 0, 1000}); // above everything else
+    scene->Update(0.1f);
+    scene->GetWorlds(ToolView_t::Perspective({}, {1, 0, 0}, 60, 64, 64));
+    CHitTestQuery query(
+        Ray_t{.start = {{0.5f, 0.5f, 5000}}, .delta = {{0, 0, -10000}}, .startOffset = {}, .extents = {}});
+    scene->GetRenderer().HitTest(query);
+    const auto clicked = std::ranges::min_element(query.GetResults(), {}, &HitTestResult_t::fraction);
+    ASSERT_NE(clicked, query.GetResults().end());
+    EXPECT_EQ(clicked->owner, mesh);
+    EXPECT_EQ(clicked->part, mesh->GetPolyMesh().GetAllFaces()[0].id);
+    EXPECT_GT(clicked->position.z, 1010) << "on the house's roof";
+
     GetEditorOptions().m_View3D.m_bShowMeshTiles = false;
     EXPECT_EQ(count(0, kRoof), roofs - 1) << "the face alone";
     GetEditorOptions().m_View3D.m_bShowMeshTiles = true;

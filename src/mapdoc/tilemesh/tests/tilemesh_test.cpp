@@ -1,5 +1,6 @@
 #include "mapdoc/tilemesh/tilemesh.h"
 
+#include "mapdoc/hittest.h"
 #include "mapdoc/mapbuild/mapnodeprovider.h"
 #include "mapdoc/mesh/meshfaces.h"
 #include "mapdoc/mesh/meshpositions.h"
@@ -285,6 +286,24 @@ TEST_F(TileMeshTest, RaysMeetItsTilesAsTheyAreSeen) {
     GetEditorOptions().m_View3D.m_bShowMeshTiles = true;
     m_Map.FrameUpdate();
     EXPECT_EQ(trace(12.5f), getTile());
+}
+
+TEST_F(TileMeshTest, AClickOnATileMeansItsFace) {
+    const CUndoScope undo("Create");
+    CMapTileMesh* mesh = MakeMesh(m_Map, 3);
+    const CUtlVector<FaceHandle_t> faces = mesh->GetPolyMesh().GetAllFaces();
+    AssignMaterialToFaces(mesh->GetPolyMesh(), faces, "materials/wall.kmat");
+    mesh->SetTileSetFile(0, "maps/tiles.kmap");
+    for (int i = 0; i < faces.Count(); ++i) {
+        CHitTestQuery query(
+            Ray_t{.start = {{float(i) + 0.75f, 0.25f, 9}}, .delta = {{0, 0, -20}}, .startOffset = {}, .extents = {}});
+        HitTestTree(*m_Map.GetWorld(), query);
+        EXPECT_EQ(query.GetResults().size(), 2u) << "the tile, and the face below it";
+        for (const HitTestResult_t& hit : query.GetResults()) {
+            EXPECT_EQ(hit.owner, mesh);
+            EXPECT_EQ(hit.part, faces[i].id);
+        }
+    }
 }
 
 TEST_F(TileMeshTest, UsesWhatItsTilesUseButChangesNothingThere) {
