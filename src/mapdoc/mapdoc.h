@@ -47,6 +47,7 @@ public:
     virtual void OnNodeAdded(CMapNode* node) = 0;
     virtual void OnNodeRemoved(CMapNode* node) = 0;
     virtual void OnRenderablesChanged(CMapNode* node) = 0;
+    virtual void OnEditScopeChanged(CMapNode* node) { OnRenderablesChanged(node); } // the user can edit it now, or not
     virtual void OnFrameUpdate(float /*elapsed*/) {}                      // at the end of CMapDoc::FrameUpdate
     virtual IMapParticleFactory* GetParticleFactory() { return nullptr; } // null: it shows no particles
 

@@ -271,7 +271,9 @@ void CMapNode::SetVisible(bool visible) {
 }
 
 void CMapNode::SetInActiveEditScope(bool active) {
-    if (std::exchange(m_bInActiveEditScope, active) != active) InvalidateRenderables();
+    if (std::exchange(m_bInActiveEditScope, active) == active) return;
+    const CMapDoc* document = GetMapDoc();
+    if (document && document->GetView()) document->GetView()->OnEditScopeChanged(this);
 }
 
 void CMapNode::SetSelectionState(int state) {

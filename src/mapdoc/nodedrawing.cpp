@@ -47,6 +47,7 @@ Color GetSurfaceColor(const CMapNode& node, const CToolRenderContext& context) {
 
 Color GetLineColor(const CMapNode& node, const CToolRenderContext& context) {
     const MapRenderInstance_t* instance = GetMapRenderInstance(context);
+    if (instance) instance->usesLineColor = true;
     const bool isEdited = instance ? instance->isEdited : node.IsInActiveEditScope();
     if (IsShownAsSelected(node, instance))
         return isEdited ? GetEditorOptions().m_Colors.Selection : Color(192, 64, 45, 255);
@@ -83,6 +84,7 @@ Color PickRandomGroupColor() {
 
 uint64_t GetStateFlags(const CMapNode& node, const CToolRenderContext& context) {
     const MapRenderInstance_t* instance = GetMapRenderInstance(context);
+    if (instance) instance->usesStateFlags = true;
     const bool isEdited = instance ? instance->isEdited : node.IsInActiveEditScope();
     if (instance && instance->state.m_bAnyInstanceHighlighted) return SCENEOBJECT_SELECTED;
     if (instance && instance->state.m_bAnyInstanceSelected) return SCENEOBJECT_SELECTED_OUTSIDE;

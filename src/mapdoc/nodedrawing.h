@@ -8,10 +8,12 @@
 struct MapRenderInstance_t final : ToolRenderInstance_t {
     MapRenderInstance_t(const CMapNode& node, const CMapInstancePath& path, const CMapInstancePath& activePath);
     bool GetHitPath(std::vector<void*>& instances) const override;
+    bool IsDirect() const { return m_Instances.empty(); } // not through instances
 
     CMapInstancePath path; // only for drawing: the instances may go before what was drawn
     CMapInstancePathState state;
-    bool isEdited; // false for what surrounds the instance that is open
+    bool isEdited;                                              // false for what surrounds the instance that is open
+    mutable bool usesLineColor = false, usesStateFlags = false; // what was drawn depends on that
 
 private:
     std::vector<DmElementHandle_t> m_Instances;

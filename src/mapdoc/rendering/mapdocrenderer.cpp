@@ -1,5 +1,6 @@
 #include "mapdoc/rendering/mapdocrenderer.h"
 
+#include "iface/globals.h"
 #include "mapdoc/editoroptions.h"
 #include "mapdoc/hittest.h"
 #include "mapdoc/instances/editscopes.h"
@@ -13,6 +14,7 @@ public:
     }
 
     void Invalidate() {
+        m_Drawn.reset();
         uint32_t worlds = m_Node.GetSceneWorlds();
         bool movesByItself = false;
         for (const auto& helper : m_Node.GetHelpers()) {
@@ -32,6 +34,30 @@ public:
     }
 
     CMapNode& GetNode() const { return m_Node; }
+
+    // After the user has opened or closed instances for editing. What lies around them gets another flag then, and only
+    // lines another colour. False: the node has to draw itself again.
+    bool FollowEditScope(std::span<const DmElementHandle_t> openedAndClosed) {
+        if (!m_Drawn || !m_Drawn->canFollow || m_Node.IsSelected()) return false;
+        for (const DmElementHandle_t instance : openedAndClosed)
+            if (std::ranges::count(m_Drawn->through, instance)) return false;
+        const bool isEdited = m_Drawn->isDirect ? m_Node.IsInActiveEditScope() : m_Renderer.m_ActivePath.empty();
+        if (isEdited == m_Drawn->isEdited) return true;
+        if (isEdited && !m_Drawn->editable) return false;
+
+        std::vector<CSceneObject*> objects;
+        renderable.CollectObjects(objects);
+        std::erase_if(objects, [&](const CSceneObject* object) {
+            return isEdited ? !std::ranges::count(*m_Drawn->editable, object) : !(object->flags & SCENEOBJECT_EDITABLE);
+        });
+        for (CSceneObject* object : objects) {
+            object->flags ^= SCENEOBJECT_EDITABLE;
+            if (g_pSceneSystem) g_pSceneSystem->ObjectChanged(*object, SceneObjectChange::Flags);
+        }
+        m_Drawn->isEdited = isEdited;
+        m_Drawn->editable = std::move(objects);
+        return true;
+    }
 
     CToolRenderable renderable;
     DmElementHandle_t content; // what an instance showed when it last told of a change
@@ -54,6 +80,7 @@ private:
         const ToolObjectScope object(context, GetHitOwner(m_Node));
         ForEachIn(context, [&](auto& drawn) { drawn.Render(context); });
         if (m_Renderer.m_bDrawsBounds && context.GetKind() == SCENEWORLD_TOOLS) DrawBounds(context);
+        NoteDrawing(*GetMapRenderInstance(context));
     }
     void PostRender() override {
         m_Node.PostRender();
@@ -82,8 +109,29 @@ private:
         draw(m_Node.GetLocalBounds(), {32, 32, 255, 255});
     }
 
+    // How what was drawn since the node last changed depends on what is open for editing.
+    struct Drawn_t {
+        bool canFollow = true;                  // one sees it in one way, and it has no colour that depends on that
+        bool isEdited = false, isDirect = true; // not through instances …
+        std::vector<DmElementHandle_t> through; // … of which these are the outermost
+        // Objects that could be edited before something else was opened, if they are known.
+        std::optional<std::vector<CSceneObject*>> editable{std::in_place};
+    };
+    void NoteDrawing(const MapRenderInstance_t& seen) {
+        const bool isFirst = !m_Drawn;
+        Drawn_t& drawn = isFirst ? m_Drawn.emplace() : *m_Drawn;
+        const bool isSame = isFirst || (drawn.isEdited == seen.isEdited && drawn.isDirect == seen.IsDirect());
+        drawn.canFollow &= isSame && !seen.usesLineColor;
+        drawn.isEdited = seen.isEdited;
+        drawn.isDirect = seen.IsDirect();
+        const DmElementHandle_t outermost = seen.path.empty() ? DmElementHandle_t() : seen.path.front()->GetHandle();
+        if (outermost && !std::ranges::count(drawn.through, outermost)) drawn.through.push_back(outermost);
+        if (seen.usesStateFlags) drawn.editable.reset();
+    }
+
     CMapDocRenderer& m_Renderer;
     CMapNode& m_Node;
+    std::optional<Drawn_t> m_Drawn; // nothing: it wasn't
 };
 
 static ISceneWorld* GetParticleWorld(const CToolRenderWorld& world) {
@@ -162,6 +210,24 @@ void CMapDocRenderer::InvalidateAll() {
     for (const auto& [handle, renderer] : m_Nodes) renderer->Invalidate();
 }
 
+void CMapDocRenderer::FollowEditScope(const CMapInstancePath& active) {
+    const bool hasOtherPath = std::exchange(m_ActivePath, active) != active;
+    const auto follow = [this](NodeRenderer& renderer, std::span<const DmElementHandle_t> openedAndClosed) {
+        if (m_bIsolatesScope || !renderer.FollowEditScope(openedAndClosed)) renderer.Invalidate();
+    };
+    std::vector<DmElementHandle_t> changed = std::exchange(m_EditScopeChanges, {});
+    if (hasOtherPath) {
+        const DmElementHandle_t opened = active.empty() ? DmElementHandle_t() : active.front()->GetHandle();
+        const DmElementHandle_t instances[] = {opened, std::exchange(m_hOpenInstance, opened)};
+        for (const auto& [handle, renderer] : m_Nodes) follow(*renderer, instances);
+    } else {
+        for (const DmElementHandle_t handle : changed)
+            if (const auto found = m_Nodes.find(handle); found != m_Nodes.end()) follow(*found->second, {});
+    }
+    if (hasOtherPath || !changed.empty())
+        for (CToolViewWorlds* view : m_RenderWorld.GetViews()) view->needsRedraw = true;
+}
+
 // The entity that a node takes its light from may have moved, or have another name.
 void CMapDocRenderer::FollowLightingOrigins() {
     if (!std::exchange(m_bNodesChanged, false)) return;
@@ -189,10 +255,10 @@ void CMapDocRenderer::UpdateRenderables() {
     InvalidateMovedContent();
     const CMapInstancePath active = m_Document.GetEditScopes().GetActivePath();
     const bool drawsBounds = tolmer_draw_bounds.Get();
-    const bool hasOtherScope = std::exchange(m_ActivePath, active) != active;
     const bool isolates = m_Document.IsDisplayed(CMapDoc::ISOLATE_SCOPE) && m_Document.GetEditScopes().GetInnermost();
     const bool isolatesOther = std::exchange(m_bIsolatesScope, isolates) != isolates;
-    if (std::exchange(m_bDrawsBounds, drawsBounds) != drawsBounds || hasOtherScope || isolatesOther) InvalidateAll();
+    FollowEditScope(active);
+    if (std::exchange(m_bDrawsBounds, drawsBounds) != drawsBounds || isolatesOther) InvalidateAll();
     FollowLightingOrigins();
     m_RayTracing.Update();
     m_Overlay.Update();

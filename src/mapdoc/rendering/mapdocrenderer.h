@@ -39,10 +39,12 @@ private:
     void OnNodeAdded(CMapNode* node) override;
     void OnNodeRemoved(CMapNode* node) override;
     void OnRenderablesChanged(CMapNode* node) override;
+    void OnEditScopeChanged(CMapNode* node) override { m_EditScopeChanges.push_back(node->GetHandle()); }
     void OnFrameUpdate(float elapsed) override;
     IMapParticleFactory* GetParticleFactory() override { return &m_Particles; }
     void InvalidateMovedContent();
     void InvalidateAll();
+    void FollowEditScope(const CMapInstancePath& active);
     void FollowLightingOrigins();
 
     CMapDoc& m_Document;
@@ -55,9 +57,11 @@ private:
     // In the order in which the nodes were made, so that pictures and the chance in effects repeat.
     std::map<DmElementHandle_t, std::unique_ptr<NodeRenderer>> m_Nodes;
     std::set<DmElementHandle_t> m_MovingByThemselves; // those with helpers that do, in the same order
-    std::vector<DmElementHandle_t> m_MovedContent;    // what instances show at other places than before, or no longer
+    std::vector<DmElementHandle_t> m_MovedContent; // what instances show at other places than before, or no longer
     std::map<DmElementHandle_t, std::optional<Vector>> m_LightingOrigins; // that nodes have been drawn with
     bool m_bNodesChanged = false;                                         // since the last update
     CMapInstancePath m_ActivePath;                                        // in the last update
+    DmElementHandle_t m_hOpenInstance;                                    // the first one on it
+    std::vector<DmElementHandle_t> m_EditScopeChanges;                    // nodes that can be edited since, or no more
     bool m_bDrawsBounds = false, m_bIsolatesScope = false;
 };

@@ -198,6 +198,49 @@ TEST_F(MapDocRendererTest, WhatIsOpenCanBeDrawnAlone) {
     EXPECT_EQ(count(false), std::pair(size_t(2), size_t(1)));
 }
 
+TEST_F(MapDocRendererTest, WhatIsAroundAnOpenInstanceLooksAsIfDrawnAnew) {
+    CMapNode *group = m_Map.CreateNode<CMapNode>("group"), *other = m_Map.CreateNode<CMapNode>("other");
+    CMapMesh *alone = MakeSquare({0, 0, 0}), *selected = MakeSquare({0, 0, 0}), *wires = MakeSquare({0, 0, 0});
+    MakeSquare({0, 0, 0}, group);
+    MakeSquare({0, 0, 0}, other);
+    CMapInstance *instances[3], *inner = m_Map.CreateNode<CMapInstance>("inner", group);
+    for (CMapInstance*& instance : instances) instance = m_Map.CreateNode<CMapInstance>("");
+    for (int i = 0; i < 3; ++i) instances[i]->SetTarget(i < 2 ? group : other);
+    inner->SetTarget(other);
+    m_Map.CreateNode<CMapEntity>("");
+    wires->SetDisplayFlags(MESHDISPLAY_WIREFRAME);
+    Update();
+    const std::vector<CSceneObject*> before = GetObjects(alone);
+
+    const auto describe = [&] {
+        std::multiset<std::tuple<const CMapNode*, uint64_t, float, float>> looks;
+        m_Drawn->ForEachNode([&](const CMapNode& node, const CToolRenderable& renderable) {
+            std::vector<CSceneObject*> objects;
+            renderable.CollectObjects(objects);
+            for (const CSceneObject* object : objects) {
+                const auto* color = object->attributes->Find<Vector4D>(RenderAttribute::TINT);
+                looks.emplace(&node, object->flags, object->transform.Position().x, color ? color->x : -1);
+            }
+        });
+        return looks;
+    };
+    const std::vector<std::vector<IMapEditScope*>> scopes = {
+        {instances[0]}, {instances[2]}, {instances[0], inner}, {}, {instances[1]}, {}};
+    for (const std::vector<IMapEditScope*>& scope : scopes) {
+        m_Map.GetEditScopes().SetScopes(scope);
+        selected->SetSelectionState(scope.size() == 1);
+        Update();
+        const auto looks = describe();
+        EXPECT_EQ(GetObjects(alone), before) << "it only has other flags";
+        m_Drawn->ForEachNode([&](const CMapNode& node, const CToolRenderable&) {
+            if (&node != alone) const_cast<CMapNode&>(node).InvalidateRenderables();
+        });
+        Update();
+        EXPECT_EQ(looks, describe());
+        EXPECT_EQ((GetObjects(alone)[0]->flags & SCENEOBJECT_EDITABLE) != 0, scope.empty());
+    }
+}
+
 TEST_F(MapDocRendererTest, InstancesCanBendWhatTheyShow) {
     auto* instance = m_Map.CreateNode<CMapPrefabSubInstance>("bent");
     instance->SetTarget(MakeSquare({3, 0, 0}));
