@@ -13,7 +13,9 @@ int CVisibilityMgr::FindNodeIndex(const CMapNode* node) const {
 
 void CVisibilityMgr::OnAttributeChanged(CDmAttribute* attribute) {
     CMapNode::OnAttributeChanged(attribute);
-    if (attribute == m_Nodes.GetAttribute()) m_Indexes.clear(); // undo and files change the list as well
+    // Undo and files change the list as well, often thousands of times. Clearing would go through the buckets each
+    // time.
+    if (attribute == m_Nodes.GetAttribute()) m_Indexes = {};
 }
 
 void CVisibilityMgr::OnAttributeArrayElementAdded(CDmAttribute* attribute, int first, int last) {
