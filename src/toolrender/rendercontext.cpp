@@ -20,9 +20,7 @@ constexpr int kModeFlags[TOOLMODE_COUNT] = {
 } // namespace
 
 CToolRenderContext::CToolRenderContext(const Target_t& target)
-    : m_Target(target), m_Modes{target.mode}, m_Transforms{target.transform} {
-    UpdateMaterialState();
-}
+    : m_Target(target), m_Modes{target.mode}, m_Transforms{target.transform} {}
 
 CToolRenderContext::~CToolRenderContext() { Flush(); }
 
@@ -54,14 +52,14 @@ bool CToolRenderContext::PushRenderMode(int mode) {
     }
     const bool isKnown = mode >= 0 && mode < TOOLMODE_COUNT && mode != TOOLMODE_KEEP;
     m_Modes.push_back(isKnown ? mode : m_Modes.back());
-    UpdateMaterialState();
+    m_State.reset();
     return true;
 }
 
 void CToolRenderContext::PopRenderMode() {
     if (m_Modes.size() < 2) return Warning("CToolRenderContext::PopRenderMode - stack underflow\n");
     m_Modes.pop_back();
-    UpdateMaterialState();
+    m_State.reset();
 }
 
 std::span<const ToolRenderMode_t> CToolRenderContext::GetCollisionModes(bool isAlone) const {
@@ -102,7 +100,7 @@ void CToolRenderContext::SetDepthBias(float bias) {
     if (bias == m_flDepthBias) return;
     FlushLines(); // their material depends on whether there is one
     m_flDepthBias = bias;
-    UpdateMaterialState();
+    m_State.reset();
 }
 
 float CToolRenderContext::GetShadingFactor(const Vector& normal) {
@@ -110,19 +108,18 @@ float CToolRenderContext::GetShadingFactor(const Vector& normal) {
     return DotProduct(normal, toLight) * 0.35f + 0.65f;
 }
 
-void CToolRenderContext::UpdateMaterialState() {
+const ToolRenderState_t& CToolRenderContext::GetMaterialState() const {
+    if (m_State) return *m_State;
     int flags = kModeFlags[std::clamp(GetRenderMode(), 0, TOOLMODE_COUNT - 1)];
-    if (flags == kSelectionMode) {
-        m_State = GetSelectionOverlayState(GetRenderMode() == TOOLMODE_SELECTION_TWO_SIDED);
-        return;
-    }
+    if (flags == kSelectionMode)
+        return m_State.emplace(GetSelectionOverlayState(GetRenderMode() == TOOLMODE_SELECTION_TWO_SIDED));
     if (flags & TOOLSTATE_WIRE)
         flags |= (Is2DView() * TOOLSTATE_2D_VIEW) | ((m_flDepthBias != 0) * TOOLSTATE_DEPTH_BIAS);
-    m_State = GetModeRenderState(uint32_t(flags));
+    return m_State.emplace(GetModeRenderState(uint32_t(flags)));
 }
 
 CToolRenderContext::ObjectState_t CToolRenderContext::GetSceneObjectState() const {
-    return GetSceneObjectState(m_State);
+    return GetSceneObjectState(GetMaterialState());
 }
 
 CToolRenderContext::ObjectState_t CToolRenderContext::GetSceneObjectState(const ToolRenderState_t& state) const {

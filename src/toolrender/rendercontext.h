@@ -144,7 +144,7 @@ public:
         uint16_t sortId;
     };
     ObjectState_t GetSceneObjectState() const; // what scene objects get in the mode that holds
-    const ToolRenderState_t& GetMaterialState() const { return m_State; }
+    const ToolRenderState_t& GetMaterialState() const;
     // Gives everything drawn so far its place in the world.
     void Flush();
 
@@ -217,18 +217,17 @@ private:
         float depthBias;
         auto operator<=>(const BatchKey_t&) const = default;
     };
-    CVertexListSceneObject* GetBatch(RenderPrimitive_t primitive) { return GetBatch(primitive, m_State); }
+    CVertexListSceneObject* GetBatch(RenderPrimitive_t primitive) { return GetBatch(primitive, GetMaterialState()); }
     CVertexListSceneObject* GetBatch(RenderPrimitive_t primitive, const ToolRenderState_t& state);
     ObjectState_t GetSceneObjectState(const ToolRenderState_t& state) const;
     void AddVertices(RenderPrimitive_t primitive, std::span<const ToolVertex_t> vertices);
     void FlushLines();
-    void UpdateMaterialState();
 
     Target_t m_Target;
     mutable bool m_bUsesView = false;
     std::vector<int> m_Modes;
     std::vector<matrix3x4_t> m_Transforms;
-    ToolRenderState_t m_State;
+    mutable std::optional<ToolRenderState_t> m_State;        // nothing: nobody has asked since the mode changed
     std::map<BatchKey_t, CVertexListSceneObject*> m_Batches; // those that still grow
     ToolHitOwner_t m_Object;
     int m_nObjectDepth = 0;
