@@ -39,7 +39,7 @@ void HitTestDrawn(DrawnModelInstance_t& drawn, CHitTestQuery& query, uint32_t hi
 }
 
 void CModelInstanceSceneObjectContainer::HitTest(CHitTestQuery& query) {
-    if (!query.RaysIntersectBox(m_Object.bounds)) return;
+    if (!query.RaysIntersectBox(GetHitBox())) return;
     HitTestDrawn(*m_pDrawn, query, m_nHitId, [this](CHitTestQuery& own, void* owner) {
         m_pDrawn->instance->HitTestMeshes(own, owner, m_Object.transform);
     });
@@ -74,4 +74,5 @@ void CModelInstanceSceneObjectContainer::Update() {
     ConcatTransforms(placed, m_Place, placed);
     m_Object.bones = GetBoneMatrices(m_Bones, placed);
     SetSceneObjectTransform(m_Object, placed);
+    HitBoxChanged();
 }

@@ -30,6 +30,7 @@ public:
                                        const matrix3x4_t& base, const matrix3x4_t& place, uint32_t hitId);
     ~CModelInstanceSceneObjectContainer() override;
 
+    AABB_t GetHitBox() const override { return m_Object.bounds; }
     void HitTest(CHitTestQuery& query) override;
     void SetTransform(const matrix3x4_t& transform) override;
     void CollectObjects(std::vector<CSceneObject*>& objects) const override { objects.push_back(&m_Object); }

@@ -6,13 +6,24 @@
 
 #include <mutex>
 
+class CRenderableBinding;
+class CToolRenderable;
+
 // Its destructor deletes the scene objects.
 class IToolSceneObjectContainer {
 public:
     virtual ~IToolSceneObjectContainer() = default;
+    virtual AABB_t GetHitBox() const { return {}; } // rays beside it aren't tested; not valid: none is
     virtual void HitTest(CHitTestQuery& /*query*/) {}
     virtual void SetTransform(const matrix3x4_t& transform) = 0; // of the tool's object, in the world
     virtual void CollectObjects(std::vector<CSceneObject*>& objects) const = 0;
+
+protected:
+    void HitBoxChanged() const; // for those that move by themselves, too
+
+private:
+    friend class CRenderableBinding;
+    const CRenderableBinding* m_pBinding = nullptr; // in which it is
 };
 
 // Places the object, and tells the scene system.
@@ -38,14 +49,21 @@ private:
 // What was drawn for one object in one scene world. Containers may come from several threads.
 class CRenderableBinding {
 public:
+    explicit CRenderableBinding(CToolRenderable* owner = nullptr) : m_pOwner(owner) {}
+
     void AddContainer(std::unique_ptr<IToolSceneObjectContainer> container); // null is ignored
     void SetTransform(const matrix3x4_t& transform);
+    AABB_t GetHitBox() const;
     void HitTest(CHitTestQuery& query) const;
     void CollectObjects(std::vector<CSceneObject*>& objects) const;
     void Clear();
     const std::vector<std::unique_ptr<IToolSceneObjectContainer>>& GetContainers() const { return m_Containers; }
 
 private:
+    friend class IToolSceneObjectContainer;
+    void HitBoxChanged() const;
+
+    CToolRenderable* const m_pOwner; // null: nobody asks where it can be hit
     std::mutex m_Mutex;
     matrix3x4_t m_Transform;
     std::vector<std::unique_ptr<IToolSceneObjectContainer>> m_Containers;

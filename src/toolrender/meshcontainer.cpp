@@ -68,15 +68,19 @@ void CMeshSceneObjectContainer::CollectObjects(std::vector<CSceneObject*>& objec
     objects.insert(objects.end(), m_Objects.begin(), m_Objects.end());
 }
 
-void CMeshSceneObjectContainer::HitTest(CHitTestQuery& query) {
-    if (!m_HitTest) return;
+AABB_t CMeshSceneObjectContainer::GetHitBox() const {
     const Vector margin(1, 1, 1); // of flat ones
     AABB_t box;
     for (const CSceneObject* object : m_Objects)
-        box.AddBox(object->bounds.m_vMinBounds - margin, object->bounds.m_vMaxBounds + margin);
+        if (m_HitTest) box.AddBox(object->bounds.m_vMinBounds - margin, object->bounds.m_vMaxBounds + margin);
+    return box;
+}
+
+void CMeshSceneObjectContainer::HitTest(CHitTestQuery& query) {
+    if (!m_HitTest) return;
     const matrix3x4_t toWorld = m_Objects.front()->transform;
     matrix3x4_t toLocal;
-    if (!query.RaysIntersectBox(box) || !MatrixInverseGeneral(toWorld, toLocal)) return;
+    if (!query.RaysIntersectBox(GetHitBox()) || !MatrixInverseGeneral(toWorld, toLocal)) return;
     query.Transform(toLocal);
     m_HitTest(query);
     query.Transform(toWorld);

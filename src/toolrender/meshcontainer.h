@@ -31,6 +31,7 @@ public:
 
     void SetTransform(const matrix3x4_t& transform) override;
     void CollectObjects(std::vector<CSceneObject*>& objects) const override;
+    AABB_t GetHitBox() const override;
     void HitTest(CHitTestQuery& query) override;
     // Adds what the rays hit, which come in the mesh's own space. Without it, they pass the mesh. Its owner may have
     // gone by then.

@@ -5,8 +5,7 @@
 RenderableWorldBinding_t::~RenderableWorldBinding_t() { world.RemoveDirty(*this); }
 
 CRenderableBinding& RenderableWorldBinding_t::AddInstance(std::unique_ptr<const ToolRenderInstance_t> seen) {
-    Instance_t& instance = *instances.emplace_back(std::make_unique<Instance_t>());
-    instance.seen = std::move(seen);
+    Instance_t& instance = *instances.emplace_back(new Instance_t{std::move(seen), CRenderableBinding(&owner)});
     Place(instance);
     return instance.drawn;
 }
@@ -40,11 +39,11 @@ void CToolRenderable::Register(IToolRenderCallbacks* owner, CToolRenderWorld* wo
 }
 
 void CToolRenderable::Unregister() {
+    m_Bindings.clear(); // first: what moves on another thread tells the world
     if (m_pWorld) {
         m_pWorld->Remove(*this);
         for (CToolViewWorlds* view : m_pWorld->GetViews()) view->needsRedraw = true;
     }
-    m_Bindings.clear();
     m_pWorld = nullptr;
     m_pOwner = nullptr;
 }
@@ -152,6 +151,20 @@ void CToolRenderable::HitTest(CHitTestQuery& query, const CToolViewWorlds* view)
             }
         }
     }
+}
+
+AABB_t CToolRenderable::GetHitBox() const {
+    AABB_t box;
+    for (const auto& binding : m_Bindings) {
+        if (!binding) continue;
+        box.AddBox(binding->common.GetHitBox());
+        for (const auto& instance : binding->instances) box.AddBox(instance->drawn.GetHitBox());
+    }
+    return box;
+}
+
+void CToolRenderable::InvalidateHitBox() {
+    if (m_pWorld) m_pWorld->AddOldHitBox(*this);
 }
 
 void CToolRenderable::CollectObjects(std::vector<CSceneObject*>& objects) const {

@@ -22,7 +22,8 @@ struct RenderableWorldBinding_t {
         std::unique_ptr<const ToolRenderInstance_t> seen; // from GetRenderInstances
         CRenderableBinding drawn;
     };
-    RenderableWorldBinding_t(CToolSceneWorld& itsWorld, CToolRenderable& itsOwner) : world(itsWorld), owner(itsOwner) {}
+    RenderableWorldBinding_t(CToolSceneWorld& itsWorld, CToolRenderable& itsOwner)
+        : world(itsWorld), owner(itsOwner), common(&itsOwner) {}
     ~RenderableWorldBinding_t();
 
     CRenderableBinding& AddInstance(std::unique_ptr<const ToolRenderInstance_t> seen);
@@ -77,6 +78,8 @@ public:
     // What one view shows, or without a view what any of them does: then an object is hit once for each view.
     void HitTest(CHitTestQuery& query, const CToolViewWorlds* view = nullptr) const;
     void CollectObjects(std::vector<CSceneObject*>& objects) const;
+    AABB_t GetHitBox() const; // rays beside it hit nothing in any view
+    void InvalidateHitBox();  // after something was drawn or has moved; from any thread
 
 private:
     friend class CToolRenderWorld;
@@ -84,7 +87,8 @@ private:
     void SetFlag(Flags_t flag, bool isSet);
 
     CToolRenderWorld* m_pWorld = nullptr;
-    int m_nSlot = -1; // in the world's list
+    int m_nSlot = -1;      // in the world's list
+    int m_nOldHitBox = -1; // the same in that of old boxes
     IToolRenderCallbacks* m_pOwner = nullptr;
     uint32_t m_nWorlds, m_nFlags;
     matrix3x4_t m_Transform;

@@ -130,6 +130,7 @@ CToolRenderWorld::~CToolRenderWorld() {
 void CToolRenderWorld::Add(CToolRenderable& renderable) {
     renderable.m_nSlot = int(m_Renderables.size());
     m_Renderables.push_back(&renderable);
+    m_HitBoxes.emplace_back();
     for (const auto flag :
          {CToolRenderable::IN_FIRST_LIST, CToolRenderable::IN_SECOND_LIST, CToolRenderable::UPDATES_EACH_FRAME})
         if (renderable.GetFlags() & flag) GetList(flag).push_back(&renderable);
@@ -140,7 +141,15 @@ void CToolRenderWorld::Remove(CToolRenderable& renderable) {
     m_Renderables[renderable.m_nSlot] = last;
     last->m_nSlot = renderable.m_nSlot;
     m_Renderables.pop_back();
+    m_HitBoxes[renderable.m_nSlot] = m_HitBoxes.back();
+    m_HitBoxes.pop_back();
     renderable.m_nSlot = -1;
+    if (renderable.m_nOldHitBox >= 0) {
+        m_OldHitBoxes.back()->m_nOldHitBox = renderable.m_nOldHitBox;
+        m_OldHitBoxes[size_t(renderable.m_nOldHitBox)] = m_OldHitBoxes.back();
+        m_OldHitBoxes.pop_back();
+        renderable.m_nOldHitBox = -1;
+    }
     for (const auto flag :
          {CToolRenderable::IN_FIRST_LIST, CToolRenderable::IN_SECOND_LIST, CToolRenderable::UPDATES_EACH_FRAME})
         if (renderable.GetFlags() & flag) std::erase(GetList(flag), &renderable);
@@ -175,9 +184,31 @@ void CToolRenderWorld::UpdateRenderables() {
     m_bUpdating = false;
 }
 
+void CToolRenderWorld::AddOldHitBox(CToolRenderable& renderable) {
+    std::scoped_lock lock(m_HitBoxMutex);
+    if (renderable.m_nOldHitBox >= 0) return;
+    renderable.m_nOldHitBox = int(m_OldHitBoxes.size());
+    m_OldHitBoxes.push_back(&renderable);
+}
+
+void CToolRenderWorld::UpdateHitBoxes() const {
+    std::vector<CToolRenderable*> old;
+    {
+        std::scoped_lock lock(m_HitBoxMutex);
+        old.swap(m_OldHitBoxes);
+        for (CToolRenderable* renderable : old) renderable->m_nOldHitBox = -1;
+    }
+    for (const CToolRenderable* renderable : old) m_HitBoxes[size_t(renderable->m_nSlot)] = renderable->GetHitBox();
+}
+
 void CToolRenderWorld::HitTest(CHitTestQuery& query, const CToolViewWorlds* view) const {
-    for (const CToolRenderable* renderable : m_Renderables)
-        if (renderable->IsVisible()) renderable->HitTest(query, view);
+    UpdateHitBoxes();
+    const Vector margin(1, 1, 1); // for rounding: each container looks exactly
+    for (size_t i = 0; i < m_Renderables.size(); ++i) {
+        const AABB_t& box = m_HitBoxes[i];
+        if (!box.IsValid() || !query.RaysIntersectBox({box.m_vMinBounds - margin, box.m_vMaxBounds + margin})) continue;
+        if (m_Renderables[i]->IsVisible()) m_Renderables[i]->HitTest(query, view);
+    }
 }
 
 CToolSceneWorld* CToolRenderWorld::GetWorld(SceneWorldKind_t kind) const {

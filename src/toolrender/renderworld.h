@@ -93,6 +93,8 @@ private:
 
     void Add(CToolRenderable& renderable);
     void Remove(CToolRenderable& renderable);
+    void AddOldHitBox(CToolRenderable& renderable);
+    void UpdateHitBoxes() const;
     std::vector<CToolRenderable*>& GetList(CToolRenderable::Flags_t flag);
 
     std::string m_Name;
@@ -100,5 +102,9 @@ private:
     std::vector<CToolRenderable*> m_Renderables, m_Lists[3]; // the lists are for the renderables' flags 4, 8 and 16
     std::vector<CToolViewWorlds*> m_Views;
     bool m_bUpdating = false;
+    // Where each renderable can be hit, side by side: rays pass most of them.
+    mutable std::vector<AABB_t> m_HitBoxes;
+    mutable std::vector<CToolRenderable*> m_OldHitBoxes; // of these it isn't known
+    mutable std::mutex m_HitBoxMutex;                    // of the last one
     std::unique_ptr<CToolTextureCache> m_pTextureCache;
 };

@@ -12,6 +12,7 @@ class VertexListContainer final : public CSimpleSceneObjectContainer {
 public:
     explicit VertexListContainer(CVertexListSceneObject* object)
         : CSimpleSceneObjectContainer(object), m_pObject(object) {}
+    AABB_t GetHitBox() const override { return m_pObject->GetHitBox(); }
     void HitTest(CHitTestQuery& query) override { m_pObject->HitTest(query); }
 
 private:
@@ -149,12 +150,19 @@ void CVertexListSceneObject::UpdateBounds() {
     CSceneObject::UpdateBounds();
 }
 
-void CVertexListSceneObject::HitTest(CHitTestQuery& query) {
-    if (m_Ranges.empty() || m_Params.primitive != RENDER_TRIANGLES || query.GetRays().empty()) return;
+AABB_t CVertexListSceneObject::GetHitBox() {
+    if (m_Ranges.empty() || m_Params.primitive != RENDER_TRIANGLES) return {};
     if (!bounds.IsValid()) UpdateBounds();
+    const Vector margin(1, 1, 1);
+    return {bounds.m_vMinBounds - margin, bounds.m_vMaxBounds + margin};
+}
+
+void CVertexListSceneObject::HitTest(CHitTestQuery& query) {
+    const AABB_t box = GetHitBox();
+    if (!box.IsValid() || query.GetRays().empty()) return;
     const Ray_t& ray = query.GetRays().front();
-    const Vector start = ray.start, delta = ray.delta, margin(1, 1, 1);
-    if (!IsBoxIntersectingRay({bounds.m_vMinBounds - margin, bounds.m_vMaxBounds + margin}, start, delta)) return;
+    const Vector start = ray.start, delta = ray.delta;
+    if (!IsBoxIntersectingRay({box.m_vMinBounds, box.m_vMaxBounds}, start, delta)) return;
 
     for (size_t i = 0; i < m_Ranges.size(); ++i) {
         const ToolHitOwner_t& owner = m_Ranges[i].owner;

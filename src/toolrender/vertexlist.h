@@ -26,6 +26,7 @@ public:
     void BeginHitTestRange(const ToolHitOwner_t& owner); // whose triangles come now
     const std::vector<ToolVertex_t>& GetVertices() const { return m_Vertices; }
     const VertexListParams_t& GetParams() const { return m_Params; }
+    AABB_t GetHitBox(); // not valid: rays pass it
     void HitTest(CHitTestQuery& query);
 
     const ISceneObjectDesc* GetDesc() const override;

@@ -93,6 +93,25 @@ TEST_F(Village, WhatOneClicksIsWhatOneSees) {
     EXPECT_GT(clicked.size(), 5u) << "nodes, and the sky";
 }
 
+TEST_F(Village, ClicksFollowWhatMoves) {
+    const CUndoScope undo("Test");
+    auto* crate = scene->GetDocument().CreateNode<CMapEntity>("crate");
+    crate->SetGameClassName("prop_static");
+    crate->SetKeyValue("model", "models/village/crate.kmdl");
+    const auto isAt = [&](float x) {
+        CHitTestQuery query(
+            Ray_t{.start = {{x, 0, 5000}}, .delta = {{0, 0, -10000}}, .startOffset = {}, .extents = {}});
+        scene->GetRenderer().HitTest(query);
+        return std::ranges::count(query.GetResults(), static_cast<void*>(crate), &HitTestResult_t::owner) > 0;
+    };
+    scene->Update(0.1f);
+    scene->GetWorlds(ToolView_t::Perspective({}, {1, 0, 0}, 60, 64, 64));
+    EXPECT_TRUE(isAt(0));
+    crate->SetOrigin({3000, 0, 0}); // its model follows at once, before the next picture
+    EXPECT_FALSE(isAt(0));
+    EXPECT_TRUE(isAt(3000));
+}
+
 TEST_F(Village, WhatPropsCollideWithIsClickedAsTheProp) {
     GetEditorOptions().m_bShowCollisionOnly = true;
     scene->Update(0.1f);
