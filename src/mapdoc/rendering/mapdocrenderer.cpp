@@ -21,10 +21,9 @@ public:
             worlds |= helper->GetSceneWorlds();
             movesByItself |= helper->MovesByItself();
         }
-        if (movesByItself)
-            m_Renderer.m_MovingByThemselves.insert(m_Node.GetHandle());
-        else
-            m_Renderer.m_MovingByThemselves.erase(m_Node.GetHandle());
+        if (movesByItself ? m_Renderer.m_MovingByThemselves.emplace(m_Node.GetHandle(), this).second
+                          : m_Renderer.m_MovingByThemselves.erase(m_Node.GetHandle()) > 0)
+            m_Renderer.m_MovingInRow.clear();
         renderable.SetWorlds(worlds);
         renderable.SetVisible(m_Node.IsVisible());
         renderable.Invalidate();
@@ -169,7 +168,7 @@ void CMapDocRenderer::OnNodeRemoved(CMapNode* node) {
     if (found == m_Nodes.end()) return;
     m_MovedContent.push_back(found->second->content);
     m_Nodes.erase(found);
-    m_MovingByThemselves.erase(node->GetHandle());
+    if (m_MovingByThemselves.erase(node->GetHandle()) > 0) m_MovingInRow.clear();
     m_LightingOrigins.erase(node->GetHandle());
     m_bNodesChanged = true;
 }
@@ -238,8 +237,9 @@ void CMapDocRenderer::FollowLightingOrigins() {
 }
 
 void CMapDocRenderer::OnFrameUpdate(float elapsed) {
-    for (const DmElementHandle_t handle : std::set(m_MovingByThemselves)) // helpers may change the map
-        if (const auto found = m_Nodes.find(handle); found != m_Nodes.end()) found->second->UpdateFrame(elapsed);
+    if (m_MovingInRow.empty()) m_MovingInRow.assign(m_MovingByThemselves.begin(), m_MovingByThemselves.end());
+    for (const auto& [handle, renderer] : std::vector(m_MovingInRow)) // helpers may change the map
+        if (!m_MovingInRow.empty() || m_Nodes.contains(handle)) renderer->UpdateFrame(elapsed);
     const CMapWorld* world = GetEditorOptions().m_bShowLightOverlaps ? m_Document.GetWorld() : nullptr;
     if (m_LightOverlaps && m_LightOverlaps->GetWorld() != world) m_LightOverlaps.reset();
     if (world && !m_LightOverlaps) m_LightOverlaps.emplace(m_Document, m_RenderWorld);

@@ -56,7 +56,8 @@ private:
     std::optional<CLightOverlapRenderable> m_LightOverlaps;
     // In the order in which the nodes were made, so that pictures and the chance in effects repeat.
     std::map<DmElementHandle_t, std::unique_ptr<NodeRenderer>> m_Nodes;
-    std::set<DmElementHandle_t> m_MovingByThemselves; // those with helpers that do, in the same order
+    std::map<DmElementHandle_t, NodeRenderer*> m_MovingByThemselves; // those with helpers that do, in the same order
+    std::vector<std::pair<DmElementHandle_t, NodeRenderer*>> m_MovingInRow; // the same; empty: they have changed
     std::vector<DmElementHandle_t> m_MovedContent; // what instances show at other places than before, or no longer
     std::map<DmElementHandle_t, std::optional<Vector>> m_LightingOrigins; // that nodes have been drawn with
     bool m_bNodesChanged = false;                                         // since the last update
