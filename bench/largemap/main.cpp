@@ -13,6 +13,7 @@
 #include "mapdoc/instances/editscopes.h"
 #include "mapdoc/instances/prefab.h"
 #include "mapdoc/mesh/meshfaces.h"
+#include "mapdoc/mesh/meshstreams.h"
 #include "mapdoc/overlays/staticoverlay.h"
 #include "mapdoc/paths/path.h"
 #include "mapdoc/selection/clipboard.h"
@@ -209,6 +210,14 @@ void Editor::ChangeMesh() {
     Edit("drag a face", [&] { Drag(); });
     Edit("a face's material", [&] {
         AssignMaterialToFaces(mesh->GetPolyMesh(), {&face, 1}, "materials/village/wood_dark.kmat");
+    });
+    Edit("paint a face", [&] {
+        CTolmerPolyMesh& shape = mesh->GetPolyMesh();
+        const CPolygonMeshChangeGuard change(shape, "Paint");
+        const MeshStreamWriter<Vector4D> tints{shape.m_FaceVertexData,
+                                               AddExtraAttributeStream(shape, ExtraMeshStream::TintColor)};
+        for (const HalfEdgeHandle_t corner : shape.Loop(face))
+            tints.values[size_t(shape.GetFaceVertexDataIndex(corner))] = {1, 0, 0, 1};
     });
     GetSelection().SetMode(MapSelectionMode::Groups);
 }
