@@ -347,9 +347,12 @@ void CModelDoc::RemoveFromSelectionSets(std::span<CModelDocNode* const> nodes) {
 }
 
 CUtlVector<CModelDocSelectionSet*> CModelDoc::GetSelectionSets() const {
-    const CModelDocNode* list = GetSelectionSetList();
-    return list ? list->GetChildrenOfType<CModelDocSelectionSet>(ModelDocDepth::Folders)
-                : CUtlVector<CModelDocSelectionSet*>();
+    CUtlVector<CModelDocSelectionSet*> sets;
+    for (const char* list : {"SelectionSetList", "ScratchArea"})
+        if (const CModelDocNode* node = FindSingletonNode(list))
+            for (CModelDocSelectionSet* set : node->GetChildrenOfType<CModelDocSelectionSet>(ModelDocDepth::Folders))
+                sets.push_back(set);
+    return sets;
 }
 
 void CModelDoc::FindMissingNodesOfSelectionSets() {

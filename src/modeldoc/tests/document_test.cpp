@@ -342,6 +342,16 @@ TEST_F(ModelDocument, CopiesWholeDocuments) {
 
 // --- Selection ------------------------------------------------------------------------------------------
 
+TEST_F(ModelDocument, TakesNodesThatGoOutOfAllSelectionSets) {
+    CModelDocNode* bone = Bone("a");
+    for (const char* list : {"SelectionSetList", "ScratchArea"}) {
+        auto* set = m_Document.Create<CModelDocSelectionSet>("", m_Document.FindSingletonNode(list));
+        set->SetNodes({&bone, 1}, SELECTION_SET_REPLACE);
+    }
+    m_Document.DeleteNode(bone);
+    EXPECT_EQ(SaveModelText(m_Document).find("Bone:a"), std::string::npos);
+}
+
 TEST_F(ModelDocument, EditsSelectionSetsByMode) {
     CModelDocBone *a = Bone("a"), *b = Bone("b"), *c = Bone("c");
     CModelDocSelectionSet& selection = *m_Document.GetPrimarySelectionSet();
