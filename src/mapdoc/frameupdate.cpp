@@ -68,16 +68,11 @@ std::shared_ptr<IPhysicsWorld> CMapDoc::GetClothWorld() {
     return m_pClothWorld;
 }
 
-void CMapDoc::AddPerFrameObject(CMapNode* node) {
-    if (!std::ranges::count(m_PerFrameObjects, node->GetHandle())) m_PerFrameObjects.push_back(node->GetHandle());
-}
+void CMapDoc::AddPerFrameObject(CMapNode* node) { m_PerFrameObjects.Add(node->GetHandle()); }
 
 // --- Nodes that follow others ---------------------------------------------------------------------------
 
-void CMapDoc::AddToNotifyList(CMapNode* node, MapNodeChange_t change) {
-    const std::pair entry(node->GetHandle(), change);
-    if (!std::ranges::count(m_NotifyList, entry)) m_NotifyList.push_back(entry);
-}
+void CMapDoc::AddToNotifyList(CMapNode* node, MapNodeChange_t change) { m_NotifyList.Add({node->GetHandle(), change}); }
 
 // What these nodes change now is told in the next frame, so that circles come to an end.
 void CMapDoc::ProcessNotifyList() {
@@ -99,11 +94,13 @@ bool CMapDoc::AddProceduralNode(CMapNode* node) {
 
 void CMapDoc::UpdateDirtyProceduralObjects() {
     // Terrain gets its ground first, on which the rest may stand.
-    for (const DmElementHandle_t handle : std::vector(m_PerFrameObjects))
-        if (auto* node = g_pDataModel->GetElement<CMapNode>(handle); node && node->GetMapDoc() == this)
-            node->OnFrameUpdate();
-        else
-            std::erase(m_PerFrameObjects, handle);
+    const auto findNode = [this](DmElementHandle_t handle) {
+        auto* node = g_pDataModel->GetElement<CMapNode>(handle);
+        return node && node->GetMapDoc() == this ? node : nullptr;
+    };
+    for (const DmElementHandle_t handle : std::vector(m_PerFrameObjects.begin(), m_PerFrameObjects.end()))
+        if (CMapNode* node = findNode(handle)) node->OnFrameUpdate();
+    m_PerFrameObjects.RemoveIf([&](DmElementHandle_t handle) { return !findNode(handle); });
     std::vector<std::unique_ptr<IMapProceduralJob>> jobs;
     for (const DmElementHandle_t handle : std::exchange(m_ProceduralNodes, {})) {
         auto* node = g_pDataModel->GetElement<CMapNode>(handle);

@@ -107,11 +107,11 @@ void CMapDoc::SetRootElement(CMapRootElement* root, MapDataReason) {
     if (m_pRoot) {
         GetWorld()->SetHolder(nullptr);
         m_pClothWorld = nullptr;
-        m_PerFrameObjects.clear();
+        m_PerFrameObjects.RemoveAll();
         m_ProceduralNodes.clear();
         m_VisibilityQueue.clear();
         m_VisibilityChanges.clear();
-        m_NotifyList.clear();
+        m_NotifyList.RemoveAll();
         m_pRoot = nullptr;
         m_pEditScopes->Forget();
         FireEvent(kDocumentUnloaded, this);

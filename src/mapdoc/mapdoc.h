@@ -14,6 +14,7 @@
 #include "mapdoc/events.h"
 #include "mapdoc/mapfilemanager.h"
 #include "mapdoc/rootelement.h"
+#include "morv0/containers.h"
 
 class CAutoVisGroupMgr;
 class CCordonMgr;
@@ -276,8 +277,19 @@ private:
     IMapDocSimulation* m_pSimulation = nullptr;
     std::unique_ptr<CEditScopeStack> m_pEditScopes;
     std::vector<std::unique_ptr<IMapDocService>> m_Services; // in the order of MapDocService; some may be null
-    std::vector<DmElementHandle_t> m_PerFrameObjects, m_ProceduralNodes, m_VisibilityQueue;
-    std::vector<std::pair<DmElementHandle_t, MapNodeChange_t>> m_NotifyList;
+    CUtlOrderedSet<DmElementHandle_t> m_PerFrameObjects;
+    std::vector<DmElementHandle_t> m_ProceduralNodes, m_VisibilityQueue;
+    struct NodeChange {
+        DmElementHandle_t node;
+        MapNodeChange_t change;
+        bool operator==(const NodeChange&) const = default;
+    };
+    struct NodeChangeHash {
+        size_t operator()(const NodeChange& entry) const {
+            return std::hash<DmElementHandle_t>()(entry.node) + entry.change;
+        }
+    };
+    CUtlOrderedSet<NodeChange, NodeChangeHash> m_NotifyList;
     std::shared_ptr<IPhysicsWorld> m_pClothWorld; // null until somebody asks
     std::vector<IBoundingBoxChangeListener*> m_BoundsListeners;
     std::vector<MapBoundsChange_t> m_BoundsChanges;          // since the last frame
