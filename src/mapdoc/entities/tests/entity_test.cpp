@@ -6,6 +6,7 @@
 #include "mapdoc/groups/group.h"
 #include "mapdoc/hittest.h"
 #include "mapdoc/instances/editscopes.h"
+#include "mapdoc/instances/prefab.h"
 #include "mapdoc/mapassetclasses.h"
 #include "mapdoc/mesh/mapmesh.h"
 #include "mapdoc/nodedrawing.h"
@@ -280,6 +281,25 @@ TEST_F(EntityTest, CopiedLinksLeadToCopiedNodes) {
         EXPECT_EQ(follow(both, "to"), 0);
         EXPECT_EQ(follow(one, "to"), 0);
         EXPECT_EQ(follow(one, "from"), flags ? 100 : -1);
+    }
+}
+
+TEST_F(EntityTest, LinksOfACollapsedPrefabLeadToItsNodes) {
+    const CMapEntity *from = Make("info_node"), *to = Make("info_node");
+    CMapEntity* link = Make("info_node_link");
+    link->SetKeyValue("from", from->GetKeyValue("nodeid"));
+    link->SetKeyValue("to", to->GetKeyValue("nodeid"));
+    ASSERT_TRUE(m_Map.SaveMapFile());
+    CMapDoc town;
+    ASSERT_TRUE(town.NewMap("maps/town.kmap"));
+    for (int i = 0; i < 2; ++i) {
+        auto* prefab = town.CreateNode<CMapPrefab>("prefab");
+        prefab->SetTargetMapPath("maps/test.kmap");
+        const auto nodes = prefab->CollapseToGroup()->GetAllChildrenOfType<CMapEntity>();
+        ASSERT_EQ(nodes.Count(), 3);
+        EXPECT_EQ(nodes[2]->GetKeyValueInt("from"), nodes[0]->GetKeyValueInt("nodeid"));
+        EXPECT_EQ(nodes[2]->GetKeyValueInt("to"), nodes[1]->GetKeyValueInt("nodeid"));
+        EXPECT_EQ(town.GetWorld()->FindEntitiesByKeyValue("nodeid", nodes[0]->GetKeyValue("nodeid")).Count(), 1);
     }
 }
 
