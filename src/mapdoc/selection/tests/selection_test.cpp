@@ -1,4 +1,5 @@
 #include "mapdoc/instances/editscopes.h"
+#include "mapdoc/instances/prefab.h"
 #include "mapdoc/mesh/meshfaces.h"
 #include "mapdoc/selection/clipboard.h"
 #include "mapdoc/selection/cordoning.h"
@@ -597,6 +598,10 @@ TEST_F(DocumentSelectionTest, PastedEntitiesNameTheSameNodesAsBefore) {
     m_Map.ReleaseMapFile();
     ASSERT_TRUE(m_Map.LoadMapFile("maps/test.kmap"));
     EXPECT_EQ(nextOf(clipboard.Paste(m_Map)[0]), next) << "in the same map, opened again";
+    auto* prefab = other.CreateNode<CMapPrefab>("prefab");
+    prefab->SetTargetMapPath("maps/test.kmap");
+    other.GetEditScopes().SetScopes({prefab});
+    EXPECT_EQ(nextOf(clipboard.Paste(other)[0]), next) << "in a prefab of it";
 }
 
 } // namespace
