@@ -3,6 +3,7 @@
 #include "iface/assetsystem.h"
 #include "iface/globals.h"
 #include "mapdoc/entitymodels/extravertexdata.h"
+#include "mapdoc/entitymodels/posedbones.h"
 #include "mapdoc/gamedata/fieldtext.h"
 #include "mapdoc/instances/instance.h"
 #include "mapdoc/mapconvars.h"
@@ -51,8 +52,7 @@ ModelHelperSettings_t ModelHelperSettings_t::Read(const CFGDClassHelper& descrip
     else if (has("static"))
         flags |= MAPMODEL_STATIC;
     if (has("postocclusionquery")) flags |= MAPMODEL_POST_OCCLUSION_QUERY;
-    for (const CFGDClass* base = gameClass; base; base = base->m_Bases.empty() ? nullptr : base->m_Bases[0])
-        if (K_stricmp_fast(base->m_Name, "PosableSkeleton") == 0) flags |= MAPMODEL_POSABLE;
+    if (gameClass && CanPoseBones(*gameClass)) flags |= MAPMODEL_POSABLE;
     if (description.table.GetMemberBool("static")) flags |= MAPMODEL_STATIC;
     if (description.table.GetMemberBool("extra_vertex_data")) flags |= MAPMODEL_EXTRA_VERTEX_DATA;
     if (has("lightModeTint")) flags |= MAPMODEL_TINTED_BY_LIGHT;

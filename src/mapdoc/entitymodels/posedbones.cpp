@@ -2,11 +2,15 @@
 
 #include "mapdoc/gamedata/gamedatanode.h"
 
+#include <algorithm>
+
 bool CanPoseBones(const CMapGameDataNode& entity) {
-    const CFGDClass* base = entity.GetGameClass();
-    while (base && K_stricmp_fast(base->m_Name, "PosableSkeleton") != 0)
-        base = base->m_Bases.empty() ? nullptr : base->m_Bases[0];
-    return base;
+    return entity.GetGameClass() && CanPoseBones(*entity.GetGameClass());
+}
+
+bool CanPoseBones(const CFGDClass& gameClass) {
+    return K_stricmp_fast(gameClass.m_Name, "PosableSkeleton") == 0 ||
+           std::ranges::any_of(gameClass.m_Bases, [](const CFGDClass* base) { return CanPoseBones(*base); });
 }
 
 std::vector<MapBone_t> GetPosedBones(const CMapGameDataNode& entity) {

@@ -83,8 +83,9 @@ struct MapModelTest : MapDocTest {
     void DescribeProps() {
         static const bool isDescribed = [this] {
             m_Workspace.Write("game/village/prop.fgd", R"(
+                @BaseClass = Placed []
                 @BaseClass = PosableSkeleton []
-                @PointClass base(PosableSkeleton) studio() = prop_doll : "Doll" [ ])");
+                @PointClass base(Placed, PosableSkeleton) studio() = prop_doll : "Doll" [ ])");
             FGDErrors_t errors;
             const CUtlString files[] = {"prop.fgd"};
             return LoadFGDFiles(GetEditorOptions().GetGameDataForModify(), files, errors);
