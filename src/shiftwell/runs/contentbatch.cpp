@@ -89,24 +89,28 @@ void RunAll(std::span<const Files> runs, const CopyRenameSettings_t& settings, C
 
 // Mip images and their like go where their image goes. One that is named itself goes where that says.
 void AddLinkedFiles(CUtlVector<CopyRenameFileBase_t>& files) {
-    // Two images may share a text file: it moves once, or has one copy in each place.
-    std::set<std::tuple<std::string, bool, std::string>> known;
-    for (const CopyRenameFileBase_t& file : files) known.emplace(NormalizeFileName(file.sourceName), file.bMove, "");
+    // What is settled of each file: that it moves or is copied, and where it goes. Two images may share a text file.
+    std::set<std::pair<std::string, std::string>> settled;
+    const auto getVerb = [](const CopyRenameFileBase_t& file) { return file.bMove ? "move" : "copy"; };
+    for (const CopyRenameFileBase_t& file : files) {
+        const std::string name = NormalizeFileName(file.sourceName);
+        settled.insert({{name, getVerb(file)}, {name, LowerText(file.destinationPath)}});
+    }
     const size_t count = files.size();
     for (size_t i = 0; i < count; ++i) {
         const IAsset* image = g_pAssetSystem->FindAsset(files[i].sourceName.c_str());
         if (!image || !*image->GetFilePath(true)) continue;
         for (const LinkedFile_t& link : FindLinkedFiles(files[i].sourceName)) {
-            const CopyRenameFileBase_t& owner = files[i];
-            if (known.contains({link.name, owner.bMove, ""})) continue;
-            CopyRenameFileBase_t file;
+            CopyRenameFileBase_t file = files[i];
             file.sourceName = link.name;
             file.sourcePath = g_pAssetSystem->FindAsset(link.name.c_str())->GetFilePath(true);
-            file.destinationName = link.GetNameFor(owner.destinationName);
-            file.destinationPath = link.GetNameFor(owner.destinationPath);
-            file.bMove = owner.bMove;
-            if (known.emplace(link.name, file.bMove, file.bMove ? "" : LowerText(file.destinationPath)).second)
-                files.push_back(std::move(file));
+            file.destinationName = link.GetNameFor(file.destinationName);
+            file.destinationPath = link.GetNameFor(file.destinationPath);
+            if (settled.contains({link.name, getVerb(file)}) ||
+                !settled.emplace(link.name, LowerText(file.destinationPath)).second)
+                continue;
+            if (file.bMove) settled.emplace(link.name, getVerb(file));
+            files.push_back(std::move(file));
         }
     }
 }

@@ -465,6 +465,7 @@ TEST(MoveAssets, EachImageHasItsMipImages) {
         {{{ash, "a/ash.png", false}, {mip, "b/mip.png", true}},
          "a/ash.png a/ash_mip0.png b/mip.png materials/ash.png "},
         {{{ash, "a/ash.png", true}, {mip, "b/mip.png", true}}, "a/ash.png b/mip.png "},
+        {{{ash, "a/ash.png", false}, {mip, "a/ash_mip0.png", true}}, "a/ash.png a/ash_mip0.png materials/ash.png "},
     };
     for (const auto& [files, left] : cases) {
         Camp camp;
