@@ -92,7 +92,11 @@ void CMapNode::UpdateBounds(bool notify) {
         ForEachChildNode([&](CMapNode& child) { child.UpdateBounds(notify && !ownChanged); });
     if (IsInstance())
         if (CMapNode* target = static_cast<CMapInstance*>(this)->GetTarget()) target->UpdateBounds(false);
+    ComputeBounds(sameChildren, notify && ownChanged);
+}
 
+// On its own, since thousands of groups may stand in each other: their frames on the stack have to be small.
+[[gnu::noinline]] void CMapNode::ComputeBounds(bool sameChildren, bool isHeard) {
     const AABB_t oldBounds = m_WorldBounds;
     const matrix3x4_t toLocal = GetInverseTransformMatrix();
     MapBoxes_t sum;
@@ -139,8 +143,7 @@ void CMapNode::UpdateBounds(bool notify) {
     if (owner && owner->GetView()) owner->GetView()->OnRenderablesChanged(this);
 
     // The outermost node that has changed speaks for those below it, at every place where it is seen.
-    const bool isHeard = notify && ownChanged && NotifiesBoundsListeners();
-    CMapDoc* document = isHeard && !IsInstanceTarget() ? GetMapDoc() : nullptr;
+    CMapDoc* document = isHeard && NotifiesBoundsListeners() && !IsInstanceTarget() ? GetMapDoc() : nullptr;
     if (!document || isSame) return;
     for (const CMapInstancePath& path : GetInstancePaths()) {
         const matrix3x4_t transform = GetInstancePathTransform(path, this);

@@ -42,7 +42,7 @@ void CMapNode::OnConstruction() { m_Name.GetAttribute()->AddFlag(DMATTRIBUTE_NOT
 void CMapNode::OnDestruction() {
     DestroyHelpers();
     if (m_pParent) m_pParent->Detach(this);
-    ForEachChildNode([](CMapNode& child) { child.m_pParent = nullptr; });
+    ForEachChildNode([](CMapNode& child) { child.SetParent(nullptr); });
 }
 
 // --- Changes --------------------------------------------------------------------------------------------

@@ -555,7 +555,9 @@ private:
 
     void Attach(CMapNode* child);
     void Detach(CMapNode* child);
+    void SetParent(CMapNode* parent);
     void LinkRead(CMapNode* child);
+    void WriteNodeData();
     void SetWrittenChildren(std::span<const DmElementHandle_t> children);
     void SetMember(const void* member, void* value);
     void TellUnknownData();
@@ -565,6 +567,7 @@ private:
     template <class Member, class Value> void SetTransformMember(Member CMapNode::*member, const Value& value);
 
     CMapNode* m_pParent = nullptr;
+    CMapWorld* m_pWorld = nullptr; // the nearest above it
     std::vector<std::unique_ptr<CBaseHelper>> m_Helpers;
     std::vector<DmElementHandle_t> m_DependentNodes;
     std::vector<DmElementHandle_t> m_AllChildren;           // while the file is written without some; else empty
@@ -580,6 +583,7 @@ private:
     enum class Dirty : uint8_t { None, Child, Children, All } m_Bounds = Dirty::None;
     void InvalidateBounds(Dirty what);
     void UpdateChildBoxes(bool notify);
+    void ComputeBounds(bool sameChildren, bool isHeard);
     std::shared_ptr<CMapChildBoxes> m_pChildBoxes; // null while there are few children
     int m_nChildBox = -1;                          // its own among its parent's
     bool m_bLoading = false;

@@ -70,7 +70,7 @@ void CMapWorld::MendInstances() {
                 continue;
             }
             while (target->m_pParent) target = target->m_pParent;
-            target->m_pParent = this;
+            target->SetParent(this);
             children.push_back(target->GetHandle());
         }
     }

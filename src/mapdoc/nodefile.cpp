@@ -22,19 +22,22 @@ static bool IsInNodeData(const FieldInfo& field) {
 
 // --- Writing --------------------------------------------------------------------------------------------
 
-void CMapNode::PreSaveToFile() {
+// On its own, since thousands of groups may stand in each other: their frames on the stack have to be small.
+[[gnu::noinline]] void CMapNode::WriteNodeData() {
     WriteMemberAttributes(*this, *this);
-    if (!IsStandInForType(*this)) { // else what the file said is still there
-        KeyValues3 data(KV3BasicType::Table);
-        CKV3TransferSaveContext context;
-        context.PushObject(&data);
-        SaveKV3(context);
-        context.PopObject();
-        if (!context.m_bSuccess) Warning("Map node \"%s\": %s", GetName(), context.m_ErrorText.Get());
-        if (m_pUnknownData) data.MergeMissing(*m_pUnknownData, false, false);
-        if (data.GetMemberCount() > 0) StoreKV3ToAttribute(data, kNodeData, *this);
-    }
+    if (IsStandInForType(*this)) return; // what the file said is still there
+    KeyValues3 data(KV3BasicType::Table);
+    CKV3TransferSaveContext context;
+    context.PushObject(&data);
+    SaveKV3(context);
+    context.PopObject();
+    if (!context.m_bSuccess) Warning("Map node \"%s\": %s", GetName(), context.m_ErrorText.Get());
+    if (m_pUnknownData) data.MergeMissing(*m_pUnknownData, false, false);
+    if (data.GetMemberCount() > 0) StoreKV3ToAttribute(data, kNodeData, *this);
+}
 
+void CMapNode::PreSaveToFile() {
+    WriteNodeData();
     std::vector<DmElementHandle_t> saved;
     for (const DmElementHandle_t handle : m_Children.Get()) {
         if (!g_pDataModel->GetElement(handle)) continue; // it is gone for good, but undo may still name it

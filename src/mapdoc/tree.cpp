@@ -16,32 +16,32 @@ bool CMapNode::HasAncestor(const CMapNode* node) const {
 }
 
 bool CMapNode::IsInside(const CMapNode* other) const {
-    std::vector<const CMapNode*> open{this}, seen;
+    std::vector<const CMapNode*> open{this}, seen; // the latter only those that instances show
     while (!open.empty()) {
         const CMapNode* level = open.back();
         open.pop_back();
         for (; level; level = level->m_pParent) {
             if (level == other) return true;
+            const auto instances = level->GetReferencingInstances();
+            if (instances.empty()) continue;
             if (std::ranges::count(seen, level)) break;
             seen.push_back(level);
-            for (const CMapInstance* instance : level->GetReferencingInstances()) open.push_back(instance);
+            open.insert(open.end(), instances.begin(), instances.end());
         }
     }
     return false;
 }
 
 CMapWorld* CMapNode::GetOwningWorld() const {
-    const CMapNode* node = this;
-    while (node && !node->IsWorld()) node = node->m_pParent;
-    return static_cast<CMapWorld*>(const_cast<CMapNode*>(node));
+    return IsWorld() ? static_cast<CMapWorld*>(const_cast<CMapNode*>(this)) : m_pWorld;
 }
 
-CMapWorld* CMapNode::GetParentWorld() const { return m_pParent ? m_pParent->GetOwningWorld() : nullptr; }
+CMapWorld* CMapNode::GetParentWorld() const { return m_pWorld; }
 
 CMapDoc* CMapNode::GetMapDoc() const {
-    const CMapNode* top = this;
-    while (top->m_pParent) top = top->m_pParent;
-    const IMapFileReference* holder = top->IsWorld() ? static_cast<const CMapWorld*>(top)->GetHolder() : nullptr;
+    const CMapWorld* world = GetOwningWorld();
+    while (world && world->m_pParent) world = world->m_pWorld;
+    const IMapFileReference* holder = world ? world->GetHolder() : nullptr;
     return holder ? holder->GetHolderDocument() : nullptr;
 }
 
@@ -186,9 +186,21 @@ static void TellSavedSelections(const CMapNode& top) {
     for (const CObjectSelectionSetDataElement* selection : selections) selection->FireContentsChanged();
 }
 
+// Each node knows its world, since everybody asks for it, and thousands of groups may stand in each other.
+void CMapNode::SetParent(CMapNode* parent) {
+    m_pParent = parent;
+    const auto setWorld = [](auto& self, CMapNode& node, CMapWorld* world) -> void {
+        if (node.m_pWorld == world) return; // so it is for all below it
+        node.m_pWorld = world;
+        if (!node.IsWorld()) node.ForEachChildNode([&](CMapNode& child) { self(self, child, world); });
+    };
+    const bool isWorld = parent && parent->IsWorld();
+    setWorld(setWorld, *this, isWorld ? static_cast<CMapWorld*>(parent) : parent ? parent->m_pWorld : nullptr);
+}
+
 void CMapNode::Attach(CMapNode* child) {
     if (child->m_pParent) return; // it is there already
-    child->m_pParent = this;
+    child->SetParent(this);
     if (!child->m_nSelectionState) child->SetSelectionState(m_nSelectionState);
     child->OnParentChanged();
     if (!child->m_bMoving) {
@@ -215,7 +227,7 @@ void CMapNode::Detach(CMapNode* child) {
         if (CMapDoc* document = GetMapDoc()) document->DeactivateNodeTree(child);
         if (CMapWorld* world = GetOwningWorld()) world->RemoveTree(child);
     }
-    child->m_pParent = nullptr;
+    child->SetParent(nullptr);
     if (m_nSelectionState) child->SetSelectionState(0); // which it had from here
     child->OnParentChanged();
     if (const CMapDoc* document = GetMapDoc(); document && !child->m_bMoving && !document->IsLoading())
@@ -228,29 +240,29 @@ void CMapNode::Detach(CMapNode* child) {
 
 // A damaged file must not send walks round in circles.
 void CMapNode::LinkRead(CMapNode* child) {
-    if (child->m_pParent || HasAncestor(child))
+    if (child->m_pParent || (child->m_Children.Count() > 0 && HasAncestor(child)))
         Warning("Map node \"%s\" stands in two places; only the first one counts.\n", child->GetName());
     else
-        child->m_pParent = this;
+        child->SetParent(this);
 }
 
 // A node that is destroyed is still named by its parent's children. Either may be gone for good before the other.
 void CMapNode::OnRemovedToUndo() {
     if (m_pParent && !GetMapDoc()) m_pParent->InvalidateBounds(true);
     if (GetMapDoc() && m_pParent) m_pParent->Detach(this);
-    m_pParent = nullptr;
+    SetParent(nullptr);
 }
 
 void CMapNode::OnRestoredFromUndo() {
     RefreshAfterUndo();
     if (m_pParent) return;
     for (int i = 0; i < m_Children.Count(); ++i)
-        if (CMapNode* child = m_Children.GetElement(i); child && !child->m_pParent) child->m_pParent = this;
+        if (CMapNode* child = m_Children.GetElement(i); child && !child->m_pParent) child->SetParent(this);
     for (CDmAttribute& attribute : g_pDataModel->GetReferringAttributes(GetHandle())) {
         auto* parent = ElementCast<CMapNode>(attribute.GetOwner());
         if (!parent || &attribute != parent->m_Children.GetAttribute()) continue;
         if (parent->GetMapDoc()) return parent->Attach(this);
-        m_pParent = parent;
+        SetParent(parent);
         return;
     }
 }

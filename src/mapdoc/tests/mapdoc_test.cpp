@@ -95,6 +95,28 @@ TEST_F(MapFileTest, WhatNobodyKnowsIsKept) {
     EXPECT_LT(saved.find("materials/brick.kmat", references), saved.find("CMapRootElement")) << "in the list of assets";
 }
 
+TEST_F(MapFileTest, ThousandsOfGroupsMayStandInEachOther) {
+#ifdef __SANITIZE_ADDRESS__
+    constexpr int kGroups = 2000; // it needs much more of the stack
+#else
+    constexpr int kGroups = 20000;
+#endif
+    const CDisableUndo disableUndo;
+    CMapNode* top = nullptr;
+    for (int i = 0; i < kGroups; ++i) {
+        auto* group = g_pDataModel->CreateElement<CMapNode>("group", m_Map.GetWorld()->GetFileId());
+        if (top) group->AddChild(top);
+        top = group;
+    }
+    m_Map.GetWorld()->AddChild(top);
+    m_Map.FrameUpdate();
+    ASSERT_TRUE(m_Map.SaveMapFile());
+    m_Map.ReleaseMapFile();
+    ASSERT_TRUE(m_Map.LoadMapFile("maps/test.kmap"));
+    m_Map.FrameUpdate();
+    EXPECT_EQ(m_Map.GetWorld()->GetAllChildren().Count(), kGroups);
+}
+
 TEST_F(MapFileTest, DamagedFilesAreRefusedOrMended) {
     CMapDoc map;
     EXPECT_FALSE(map.LoadMapFile("maps/missing.kmap"));
