@@ -299,31 +299,6 @@ TEST_F(MapMeshTest, RaysCanLeaveOutWhatTheUserDrags) {
     EXPECT_EQ(node->ComputeBuildFlags(), 0x1000000u);
 }
 
-TEST_F(MapMeshTest, RaysKnowWhatEntitiesMakeOfTheirMeshes) {
-    DescribeTriggers();
-    TestMaterials host;
-    host.materials["materials/a.kmat"];
-    host.materials["materials/trigger.kmat"].ints[kMaterialIsForTools] = 1;
-    CMapMesh* node = Make();
-    const auto trace = [&](uint32_t excludeFlags) {
-        const auto hit = m_Map.GetWorld()->GetRayTracing().TraceLine({0.5f, 0.5f, 9}, {0, 0, -1}, 20, excludeFlags);
-        return std::string(hit ? hit->material->name : "");
-    };
-    EXPECT_EQ(trace(0x4100), "materials/a.kmat");
-    const CUndoScope undo("Tie");
-    auto* entity = m_Map.CreateNode<CMapGameDataNode>("entity");
-    entity->AddChild(node);
-    EXPECT_EQ(trace(0x4000), "") << "it belongs to an entity";
-    EXPECT_EQ(trace(0x100), "materials/a.kmat");
-    entity->ChangeGameClass("trigger_once");
-    EXPECT_EQ(trace(0), "materials/trigger.kmat");
-    EXPECT_EQ(trace(0x100), "") << "a material for tools";
-    entity->SetKeyValue("krad_brush_cast_shadows", "0");
-    EXPECT_EQ(trace(0x8000), "");
-    m_Map.GetWorld()->AddChild(node);
-    EXPECT_EQ(trace(0xC100), "materials/a.kmat");
-}
-
 TEST_F(MapMeshTest, HasPropertiesOfItsOwn) {
     CMapMesh* node = Make();
     const CUndoScope undo("Edit");
@@ -557,6 +532,30 @@ struct MapMeshRenderingTest : MapMeshTest {
     TestMaterials m_Materials;
     StandInRenderer m_Renderer;
 };
+
+TEST_F(MapMeshRenderingTest, RaysKnowWhatEntitiesMakeOfTheirMeshes) {
+    DescribeTriggers();
+    m_Materials.materials["materials/a.kmat"];
+    m_Materials.materials["materials/trigger.kmat"].ints[kMaterialIsForTools] = 1;
+    CMapMesh* node = Make();
+    const auto trace = [&](uint32_t excludeFlags) {
+        const auto hit = m_Map.GetWorld()->GetRayTracing().TraceLine({0.5f, 0.5f, 9}, {0, 0, -1}, 20, excludeFlags);
+        return std::string(hit ? hit->material->name : "");
+    };
+    EXPECT_EQ(trace(0x4100), "materials/a.kmat");
+    const CUndoScope undo("Tie");
+    auto* entity = m_Map.CreateNode<CMapGameDataNode>("entity");
+    entity->AddChild(node);
+    EXPECT_EQ(trace(0x4000), "") << "it belongs to an entity";
+    EXPECT_EQ(trace(0x100), "materials/a.kmat");
+    entity->ChangeGameClass("trigger_once");
+    EXPECT_EQ(trace(0), "materials/trigger.kmat");
+    EXPECT_EQ(trace(0x100), "") << "a material for tools";
+    entity->SetKeyValue("krad_brush_cast_shadows", "0");
+    EXPECT_EQ(trace(0x8000), "");
+    m_Map.GetWorld()->AddChild(node);
+    EXPECT_EQ(trace(0xC100), "materials/a.kmat");
+}
 
 TEST_F(MapMeshRenderingTest, MaterialsMaySayHowLargeTheirTextureCounts) {
     m_Materials.materials["materials/a.kmat"].width = 1024, m_Materials.materials["materials/a.kmat"].height = 256;
