@@ -96,8 +96,8 @@ TEST_F(MapFileTest, WhatNobodyKnowsIsKept) {
 }
 
 TEST_F(MapFileTest, ThousandsOfGroupsMayStandInEachOther) {
-#ifdef __SANITIZE_ADDRESS__
-    constexpr int kGroups = 2000; // it needs much more of the stack
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+    constexpr int kGroups = 2000; // sanitizers need much more of the stack
 #else
     constexpr int kGroups = 20000;
 #endif
