@@ -27,6 +27,7 @@ struct CMapFileManager::Holder {
     bool isActive = true;              // else undo may show it again
     const CMapDoc* editedIn = nullptr; // where its tree got edits that aren't saved yet; null: it has none of its own
     bool hasLostEdits = false;         // which the newest tree doesn't have
+    bool isReplaced = false;           // the same, but only since older edits were saved: these are still to be saved
     std::unique_ptr<KeptTree> kept{};  // the reference, once the node has let go
 };
 
@@ -413,10 +414,10 @@ void CMapFileManager::NotifyReferenceModified(IMapFileReference& reference) {
     const auto [file, holder] = Find(reference);
     if (!file || holder->isPrepared || !reference.IsEditOpen()) return;
     // Edits in two places don't come together. Those that this tree never got stay where they are.
-    if (holder->changes != file->changes) {
+    if (holder->changes != file->changes || std::ranges::any_of(file->holders, &Holder::isReplaced))
         Warning("%s was edited in another place, too. Saving it here replaces what was done there.\n",
                 file->path.c_str());
-    }
+    for (Holder& other : file->holders) other.isReplaced = false;
     BecomeNewest(*file, *holder);
     holder->editedIn = reference.GetHolderDocument();
 }
@@ -425,7 +426,7 @@ void CMapFileManager::BecomeNewest(MapFile& file, Holder& holder) {
     for (Holder& other : file.holders)
         other.hasLostEdits |= holder.changes != file.changes && other.editedIn && other.changes == file.changes;
     holder.changes = ++file.changes;
-    holder.hasLostEdits = false;
+    holder.hasLostEdits = holder.isReplaced = false;
 }
 
 void CMapFileManager::SetPrepared(const CMapDoc& document) {
@@ -527,7 +528,10 @@ bool CMapFileManager::SaveMapFile(IMapFileReference& reference, MapEncoding enco
     }
     const auto [file, holder] = Find(reference);
     if (!file || K_stricmp_fast(target, file->path) != 0) return ReadAgain(target), true;
-    if (holder->hasLostEdits) BecomeNewest(*file, *holder);
+    if (holder->hasLostEdits) {
+        for (Holder& other : file->holders) other.isReplaced |= other.editedIn && IsNewest(*file, other);
+        BecomeNewest(*file, *holder);
+    }
     file->savedChanges = holder->changes;
     file->encoding = encoding;
     file->time = g_pFullFileSystem->GetFileTime(target.c_str());
@@ -548,10 +552,13 @@ void CMapFileManager::ReadAgain(const std::string& fullPath) {
 }
 
 IMapFileReference* CMapFileManager::FindEdited(MapFile& file, const CMapDoc& document) {
-    const Holder* edited = FindNewestEdited(file, [&](const Holder& holder) {
-        return holder.editedIn == &document && holder.reference != &document && !holder.hasLostEdits;
-    });
-    return edited ? edited->reference : nullptr;
+    const auto isIt = [&](const Holder& holder) {
+        const bool isUnsaved = holder.isReplaced || (!holder.hasLostEdits && holder.changes > file.savedChanges);
+        return isUnsaved && holder.editedIn == &document && holder.reference != &document;
+    };
+    const auto newest = std::ranges::max_element(
+        file.holders, {}, [&](const Holder& holder) { return isIt(holder) ? holder.changes : 0; });
+    return newest != file.holders.end() && isIt(*newest) ? newest->reference : nullptr;
 }
 
 bool CMapFileManager::HasEditedMaps(const CMapDoc& document) const {

@@ -261,6 +261,31 @@ TEST_F(PrefabTest, EditsInTwoPlacesAreNotReplaced) {
     EXPECT_EQ(LampAt(*prefab.GetTargetWorld()), Vector(5, 0, 0)) << "all see what is on disk";
 }
 
+TEST_F(PrefabTest, OfTwoVersionsTheNewerOneIsSavedAlsoAfterTheOther) {
+    Host host;
+    CMapDoc town(0, &host), room(0, &host);
+    ASSERT_TRUE(town.NewMap("maps/town.kmap"));
+    CMapPrefab& prefab = Make(town, "maps/room.kmap");
+    ASSERT_TRUE(town.SaveMapFile() && room.LoadMapFile("maps/room.kmap"));
+    room.GetWorld()->GetChildNodes()[0]->SetOrigin({5, 0, 0});
+    host.accepts = false;
+    prefab.SetOpen(true);
+    host.accepts = true;
+    prefab.GetTargetWorld()->GetChildNodes()[0]->SetOrigin({7, 0, 0});
+    prefab.SetOpen(false);
+    ASSERT_TRUE(room.SaveMapFile());
+    EXPECT_EQ(LampAt(*prefab.GetTargetWorld()), Vector(7, 0, 0));
+    EXPECT_TRUE(town.HasUnsavedChanges());
+    ASSERT_TRUE(town.SaveMapFile());
+    EXPECT_FALSE(town.HasUnsavedChanges());
+    EXPECT_EQ(LampAt(*room.GetWorld()), Vector(7, 0, 0));
+    EXPECT_FALSE(room.HasUnsavedChanges());
+    room.ReleaseMapFile();
+    town.ReleaseMapFile();
+    ASSERT_TRUE(room.LoadMapFile("maps/room.kmap"));
+    EXPECT_EQ(LampAt(*room.GetWorld()), Vector(7, 0, 0));
+}
+
 TEST_F(PrefabTest, AMapThatIsSavedInPlaceOfAnotherReachesWhoShowsThat) {
     Host host;
     CMapDoc town(0, &host), hall(0, &host);
