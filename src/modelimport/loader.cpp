@@ -1,3 +1,5 @@
+// Reads scene files of all formats as model documents, and keeps those that somebody still uses.
+
 #include "iface/filesystem.h"
 #include "iface/globals.h"
 #include "modeldoc/compile.h"

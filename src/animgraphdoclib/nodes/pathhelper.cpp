@@ -4,6 +4,7 @@
 #include "animgraphdoclib/components/movement.h"
 #include "nodehelpers.h"
 
+// Leads the child's motion along the character's path, and to a stop at its end.
 class CAnimGraphDoc_PathHelperNode final : public CAnimGraphDoc_Node {
 public:
     FIELDS(CAnimGraphDoc_PathHelperNode)

@@ -4,6 +4,7 @@
 #include "animgraphdoclib/components/movement.h"
 #include "nodehelpers.h"
 
+// Chooses what the character faces while the child plays.
 class CAnimGraphDoc_SetFacingNode final : public CAnimGraphDoc_Node {
 public:
     FIELDS(CAnimGraphDoc_SetFacingNode)

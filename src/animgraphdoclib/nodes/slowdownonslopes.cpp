@@ -2,6 +2,7 @@
 
 #include "nodehelpers.h"
 
+// Slows the character down where the ground is steep.
 class CAnimGraphDoc_SlowDownOnSlopesNode final : public CAnimGraphDoc_Node {
 public:
     FIELDS(CAnimGraphDoc_SlowDownOnSlopesNode)

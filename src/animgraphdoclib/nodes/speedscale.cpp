@@ -2,6 +2,7 @@
 
 #include "nodehelpers.h"
 
+// Plays the child at the speed that a parameter says.
 class CAnimGraphDoc_SpeedScaleNode final : public CAnimGraphDoc_Node {
 public:
     FIELDS(CAnimGraphDoc_SpeedScaleNode)

@@ -2,6 +2,7 @@
 
 #include "nodehelpers.h"
 
+// Puts the feet farther apart, or closer together.
 class CAnimGraphDoc_StanceScaleNode final : public CAnimGraphDoc_Node {
 public:
     FIELDS(CAnimGraphDoc_StanceScaleNode)

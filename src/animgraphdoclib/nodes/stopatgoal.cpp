@@ -4,6 +4,7 @@
 #include "animgraphdoclib/components/movement.h"
 #include "nodehelpers.h"
 
+// Stretches or shortens a stopping animation so that it ends at the goal of the character's path.
 class CAnimGraphDoc_StopAtGoalNode final : public CAnimGraphDoc_Node {
 public:
     FIELDS(CAnimGraphDoc_StopAtGoalNode)
