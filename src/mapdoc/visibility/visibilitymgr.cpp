@@ -13,9 +13,8 @@ int CVisibilityMgr::FindNodeIndex(const CMapNode* node) const {
 
 void CVisibilityMgr::OnAttributeChanged(CDmAttribute* attribute) {
     CMapNode::OnAttributeChanged(attribute);
-    // Undo and files change the list as well, often thousands of times. Clearing would go through the buckets each
-    // time.
-    if (attribute == m_Nodes.GetAttribute()) m_Indexes = {};
+    // Undo and files change the list as well, often thousands of times, and each clearing goes through all buckets.
+    if (attribute == m_Nodes.GetAttribute() && !m_Indexes.empty()) m_Indexes.clear();
 }
 
 void CVisibilityMgr::OnAttributeArrayElementAdded(CDmAttribute* attribute, int first, int last) {
