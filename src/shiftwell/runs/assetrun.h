@@ -7,8 +7,10 @@
 //         for (CopyRenameFileEntry_t& entry : m_Request.entries) {
 //             if (!run.BeginFile(entry)) break;
 //             run.m_Report.AppendFormat("&nbsp;&nbsp;Edit: %s<br>\n", entry.sourceName.Get());
-//             if (!run.Check(EditFileInPlace(m_Request, entry, &run.m_Report))) continue; // ends with the next
-//             BeginFile if (!run.RewriteReferences(entry, m_Request)) break; run.CountDone();
+//             // A file that fails ends the run: no other begins.
+//             if (!run.Check(EditFileInPlace(m_Request, entry, &run.m_Report))) continue;
+//             if (!run.RewriteReferences(entry, m_Request)) break;
+//             run.CountDone();
 //         }
 //     run.Finish();
 //
