@@ -340,7 +340,9 @@ CMapNode* CTileInstanceSet::CollapseToGroup(CMapNode& parent, CUtlVector<CMapNod
         CMapNode* part = document->CreateNodeOfType("CMapGroup", "", group);
         part->SetOriginAndAngles(target->GetOrigin(), target->GetAngles());
         CMapNode::CloneMap copies;
-        document->CloneObjects(content, part, CMapDoc::CLONE_SKIP_HIDDEN, &copies);
+        document->CloneObjects(content, part, CMapDoc::CLONE_SKIP_HIDDEN | CMapDoc::CLONE_KEEP_VALUES, &copies);
+        for (CMapNode* copy : part->GetAllChildren(MAPWALK_SKIP_WORLDS))
+            copy->ClearVariableBindings(); // to variables of the tile set's map
         std::vector<int> id;
         node->AppendIDs(id);
         for (const ShownMesh_t& shown : meshes) { // as it looks here

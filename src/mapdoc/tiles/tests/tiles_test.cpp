@@ -323,11 +323,16 @@ TEST_F(TilePlacingTest, ProxiesOfTheSameNameKeepWhatEachHasChosen) {
 TEST_F(TilePlacingTest, BecomesOrdinaryNodes) {
     ShowTile(tileID);
     placed.Place(g_MatrixIdentity, g_MatrixIdentity);
+    placed.GetNodes()[1]->GetTarget()->BindVariable("Transform Locked", "fixed");
+    m_Map.GetRootElement()->m_Variables->AddVariable("fixed", "boolean", "1"); // another one than the tile set's
     CUtlVector<CMapNode*> parts;
     const CMapNode* group = placed.CollapseToGroup(*owner, &parts);
     ASSERT_TRUE(group);
     ASSERT_EQ(parts.Count(), 1) << "of the tile itself there is only the proxy";
-    EXPECT_LT((parts[0]->GetChildNodes()[0]->GetOrigin() - Vector(10, 0, 5)).Length(), 0.001f);
+    const CMapNode& lamp = *parts[0]->GetChildNodes()[0];
+    EXPECT_LT((lamp.GetOrigin() - Vector(10, 0, 5)).Length(), 0.001f);
+    EXPECT_FALSE(lamp.IsTransformLocked());
+    EXPECT_FALSE(lamp.IsVariableBound("fixed"));
 }
 
 TEST(TileDeformation, FollowsTheCorners) {
