@@ -50,14 +50,20 @@ int WriteNewFile(const fs::path& path, std::string_view text) {
         else
             code = written == 0 ? ENOSPC : errno;
     }
-    return close(file) == 0 || code != 0 ? code : errno;
+    if (close(file) != 0 && code == 0) code = errno;
+    if (code != 0) unlink(path.c_str()); // not one that was there before
+    return code;
 }
 
 int Move(const std::string& native, const fs::path& target, const std::string* content) {
     if (!content) return rename(native.c_str(), target.c_str()) == 0 ? 0 : errno;
-    int code = WriteNewFile(target, *content);
-    if (code == 0 && unlink(native.c_str()) != 0) code = errno;
-    if (code != 0) unlink(target.c_str());
+    if (const int code = WriteNewFile(target, *content)) return code;
+    // Whoever could read the file can do so again when it is restored.
+    struct stat status;
+    if (stat(native.c_str(), &status) == 0) chmod(target.c_str(), status.st_mode & 0777); // some disks have no modes
+    if (unlink(native.c_str()) == 0) return 0;
+    const int code = errno;
+    unlink(target.c_str());
     return code;
 }
 

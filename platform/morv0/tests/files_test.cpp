@@ -171,10 +171,12 @@ TEST_F(Files, TheTrashKeepsEveryFile) {
     EXPECT_EQ(info.find("[Trash Info]\nPath=" + workspace.path + "/my%20rock.kmat\nDeletionDate=20"), 0u) << info;
 
     workspace.Put("my rock.kmat", "changed");
+    fs::permissions(workspace.path + "/my rock.kmat", fs::perms(0664));
     const std::string original = "original";
     EXPECT_TRUE(Plat_SafeRemoveFile("c:/my rock.kmat", nullptr, &original));
     EXPECT_FALSE(GetFileStatus("c:/my rock.kmat").exists);
     EXPECT_EQ(outside.Get("data/Trash/files/my rock.kmat.3"), original);
+    EXPECT_EQ(fs::status(outside.path + "/data/Trash/files/my rock.kmat.3").permissions(), fs::perms(0664));
 
     // Without a trash the file stays.
     outside.Put("file", "");
