@@ -19,7 +19,13 @@ CUtlString MakeCircleError(const CUtlString& subGraphFile) {
 CAnimGraphDoc_SubGraphHandle CAnimGraphDoc_SubGraphManager::MakeHandle(const CUtlString& name) {
     Entry& entry = m_SubGraphs[name];
     ++entry.useCount;
-    if (std::exchange(entry.isSetAside, false)) MergeLocalParametersAndTags(*entry.subGraph);
+    if (entry.isSetAside) { // and perhaps those inside, which it has held since
+        CUtlVector<CAnimGraphDoc_SubGraph*> used = GetUsedSubGraphs(*entry.subGraph);
+        used.push_back(entry.subGraph.get());
+        for (auto& [file, other] : m_SubGraphs)
+            if (used.HasElement(other.subGraph.get()) && std::exchange(other.isSetAside, false))
+                MergeLocalParametersAndTags(*other.subGraph);
+    }
     auto release = [name, manager = CSmartPtr<CAnimGraphDoc_SubGraphManager>(this)](void*) {
         manager->ReleaseSubGraph(name);
     };

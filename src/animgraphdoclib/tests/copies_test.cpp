@@ -138,16 +138,22 @@ TEST_F(AnimGraphDocCopies, BringSubGraphsBackInPlace) {
     EXPECT_TRUE(std::ranges::any_of(graph->m_localParameters, [&](const auto& local) { return local->m_id == lean; }));
 }
 
-// A window shows the sub-graph, undo goes back to before it was used, and then somebody uses it again.
+// A window shows the sub-graph, undo goes back to before it was used, and then somebody uses it again. What uses the
+// parameter may be in another one inside.
 TEST_F(AnimGraphDocCopies, SubGraphsBringTheirParametersBack) {
+    std::string outer = workspace.Read("content/village/inner.ksubgrph");
+    outer.replace(outer.find("SequenceNode\""),
+                  strlen("SequenceNode\""),
+                  "SubGraphNode\" m_subGraphFilename = \"inner.ksubgrph\"");
+    workspace.Write("content/village/outer.ksubgrph", outer);
     CUtlVector<CUtlString> errors;
-    const CAnimGraphDoc_SubGraphHandle held = graph->GetSubGraphManager().LoadAnimGraphFile("inner.ksubgrph", errors);
-    held.m_pSubGraph->m_nodeManager.FindNode<CAnimGraphDoc_SequenceNode>(AnimNodeID(1))->AddParamSpan(speed);
+    const CAnimGraphDoc_SubGraphHandle held = graph->GetSubGraphManager().LoadAnimGraphFile("outer.ksubgrph", errors);
+    subGraph->GetSubGraph()->m_nodeManager.FindNode<CAnimGraphDoc_SequenceNode>(AnimNodeID(1))->AddParamSpan(speed);
     for (int i = 0; i < 2; ++i) {
         *graph = *CreateAnimGraphDoc();
         EXPECT_FALSE(graph->GetParameterManager().GetParameterByID(speed));
         auto* node = nodes.CreateNode<CAnimGraphDoc_SubGraphNode>();
-        node->SetSubGraphFilename("inner.ksubgrph");
+        node->SetSubGraphFilename("outer.ksubgrph");
         node->ReloadSubGraph();
         EXPECT_EQ(node->GetSubGraph(), held.m_pSubGraph);
         const CAnimParameterBase* parameter = graph->GetParameterManager().GetParameterByID(speed);
