@@ -200,14 +200,20 @@ void CModelDocSelectionSet::CopyFrom(const CModelDocNode& source, uint32_t flags
             m_MissingNames = set->GetNames();
         } else {
             std::vector<CModelDocAtomReference> members(set->m_Members.begin(), set->m_Members.end());
-            if (set->GetDocument() && (IsLinked() || set->IsLinked()))
-                for (CModelDocAtomReference& member : members) {
-                    CModelDocAtom* atom = member.m_hAtom.Resolve();
-                    CModelDocNode* node = atom && atom->GetNode() ? FindCounterpart(*atom->GetNode()) : nullptr;
-                    member.m_hAtom = node ? node->GetHandle() : CModelDocAtomHandle();
-                }
+            CUtlVector<CUtlString> missing = set->m_MissingNames;
+            // What undo keeps has the very same members.
+            const bool isLink = GetDocument() && set->GetDocument() && (IsLinked() || set->IsLinked());
+            for (size_t i = 0; isLink && i < members.size(); ++i) {
+                CModelDocAtom* atom = members[i].m_hAtom.Resolve();
+                CModelDocNode* original = atom ? atom->GetNode() : nullptr;
+                const CModelDocNode* node = original ? FindCounterpart(*original) : nullptr;
+                members[i].m_hAtom = node ? node->GetHandle() : CModelDocAtomHandle();
+                // Documents of prefabs don't show the prefabs inside.
+                if (original && !node) missing.push_back(original->GetNameWithNamespace());
+            }
             SetReferences(members, SELECTION_SET_REPLACE);
-            m_MissingNames = set->m_MissingNames;
+            m_MissingNames = missing;
+            if (isLink) FindMissingNodes();
         }
     }
     CModelDocNode::CopyFrom(source, flags);

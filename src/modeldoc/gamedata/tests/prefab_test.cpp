@@ -19,6 +19,14 @@ std::string Bones(const CModelDocNode& node) {
     return text;
 }
 
+// The bones in all selection sets of the file.
+std::string GetSavedMembers(const CModelDoc& document) {
+    std::string text = SaveModelText(document), sets;
+    for (size_t at = text.find("SelectionSetList"); (at = text.find("Bone:", at)) != text.npos; ++at)
+        sets += text.substr(at + 5, text.find('"', at) - at - 5) + ' ';
+    return sets;
+}
+
 class ModelPrefabs : public ModelDocTest {
 protected:
     TestWorkspace m_Workspace{
@@ -301,13 +309,7 @@ TEST_F(ModelPrefabs, KeepSelectionSetsWhole) {
     auto* own = m_Document.Create<CModelDocSelectionSet>("own");
     CModelDocNode* members[] = {arm, m_Document.CreateNode("Bone", "hip"), arm->GetChild(0)};
     own->SetNodes(members, SELECTION_SET_REPLACE);
-    const auto saved = [](const CModelDoc& document) {
-        std::string text = SaveModelText(document), sets;
-        for (size_t at = text.find("SelectionSetList"); (at = text.find("Bone:", at)) != text.npos; ++at)
-            sets += text.substr(at + 5, text.find('"', at) - at - 5) + ' ';
-        return sets;
-    };
-    EXPECT_EQ(saved(m_Document), "arm.L hip hand ");
+    EXPECT_EQ(GetSavedMembers(m_Document), "arm.L hip hand ");
 
     // Where the prefab is shown, its set has the nodes that are shown.
     auto* shown = dynamic_cast<CModelDocSelectionSet*>(prefab.FindChildByName("arms", false));
@@ -315,20 +317,20 @@ TEST_F(ModelPrefabs, KeepSelectionSetsWhole) {
     shown->GetNodes(nodes);
     EXPECT_EQ(nodes, (CUtlVector<CModelDocNode*>{arm->GetChild(0), arm}));
     shown->SetNodes(std::vector<CModelDocNode*>{arm}, SELECTION_SET_REMOVE);
-    EXPECT_EQ(saved((m_Document.FlushPendingChanges(), File(0))), "hand ");
+    EXPECT_EQ(GetSavedMembers((m_Document.FlushPendingChanges(), File(0))), "hand ");
     shown->SetNodes(std::vector<CModelDocNode*>{arm}, SELECTION_SET_ADD);
 
     // Out of the prefab: the set, and the bones that the document's own set names.
     m_Document.BeginUndoGroup("Move the set");
     CModelDocNode* moved = m_Document.MoveNode(prefab.FindChildByName("arms", false), m_Document.GetSelectionSetList());
     ASSERT_TRUE(moved);
-    EXPECT_EQ(saved(m_Document), "arm.L hip hand hand arm.L ");
+    EXPECT_EQ(GetSavedMembers(m_Document), "arm.L hip hand hand arm.L ");
     m_Document.BeginUndoGroup("Move the bones");
     ASSERT_TRUE(m_Document.MoveNode(arm, m_Document.FindSingletonNode("Skeleton")));
     for (int i = 0; i < 2; ++i) {
-        EXPECT_EQ(saved(m_Document), "hip arm.L hand hand arm.L ");
+        EXPECT_EQ(GetSavedMembers(m_Document), "hip arm.L hand hand arm.L ");
         EXPECT_TRUE(m_Document.Undo());
-        EXPECT_EQ(saved(m_Document), "arm.L hip hand hand arm.L ");
+        EXPECT_EQ(GetSavedMembers(m_Document), "arm.L hip hand hand arm.L ");
         EXPECT_TRUE(m_Document.Redo());
     }
 
@@ -343,9 +345,47 @@ TEST_F(ModelPrefabs, KeepSelectionSetsWhole) {
     };
     paste(clipboard, moved);
     paste(other, clipboard.GetSelectionSetList()->GetChild(0));
-    EXPECT_EQ(saved(other), "");
+    EXPECT_EQ(GetSavedMembers(other), "");
     paste(other, m_Document.FindSingletonNode("Skeleton"));
-    EXPECT_EQ(saved(other), "arm.L ");
+    EXPECT_EQ(GetSavedMembers(other), "arm.L ");
+}
+
+// A prefab's document doesn't show the prefabs inside, and has only the names of what is there.
+TEST_F(ModelPrefabs, KeepInSelectionSetsWhatPrefabsInsideHave) {
+    m_Workspace.Write("content/village/models/body.kmdl", ModelText(R"({ _class = "Skeleton" children = [
+        { _class = "Bone" name = "chest" }, { _class = "Bone" name = "neck" } ] },
+        { _class = "PrefabList" children = [ { _class = "Prefab" target_file = "models/leg.kmdl" } ] },
+        { _class = "SelectionSetList" children = [
+            { _class = "SelectionSet" name = "set" nodes = [ "Bone:chest", "Bone:hip" ] } ] })"));
+    ASSERT_TRUE(m_Document.LoadFromText(ModelText(
+        R"({ _class = "PrefabList" children = [ { _class = "Prefab" target_file = "models/body.kmdl" } ] })")));
+    const CModelDocNode& prefab = *m_Document.FindSingletonNode("PrefabList")->GetChild(0);
+    const CModelDoc& file = *prefab.GetLinkSourceDocument();
+    auto* set = dynamic_cast<CModelDocSelectionSet*>(prefab.FindChildByName("set", false));
+    ASSERT_TRUE(set);
+    m_Document.BeginUndoGroup("Add to the set");
+    CModelDocNode* neck[] = {m_Document.FindNodeByName(NAMES_BONE, "neck")};
+    set->SetNodes(neck, SELECTION_SET_ADD);
+    m_Document.FlushPendingChanges();
+    EXPECT_EQ(GetSavedMembers(file), "chest neck hip ");
+    m_Document.BeginUndoGroup("Delete");
+    m_Document.DeleteNode(neck[0]);
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_EQ(GetSavedMembers(file), "chest hip ");
+        EXPECT_TRUE(m_Document.Undo());
+        EXPECT_EQ(GetSavedMembers(file), "chest neck hip ");
+        EXPECT_EQ(set->GetMembers().Count(), 3);
+        EXPECT_TRUE(m_Document.Undo());
+        EXPECT_EQ(GetSavedMembers(file), "chest hip ");
+        EXPECT_EQ(set->GetMembers().Count(), 2);
+        EXPECT_TRUE(m_Document.Redo());
+        EXPECT_EQ(GetSavedMembers(file), "chest neck hip ");
+        EXPECT_TRUE(m_Document.Redo());
+    }
+    CModelDocNode* hip[] = {m_Document.FindNodeByName(NAMES_BONE, "hip")};
+    set->SetNodes(hip, SELECTION_SET_REMOVE);
+    m_Document.FlushPendingChanges();
+    EXPECT_EQ(GetSavedMembers(file), "chest ");
 }
 
 TEST_F(ModelPrefabs, KeepTheirPlaceInSelectionSetsWithoutTheirFile) {
