@@ -82,7 +82,9 @@ TEST_F(MotionGraphs, DoNotGrowWithoutLimit) {
     for (int i = 0; i < 40; ++i) {
         next = &AddBlend(*next, parameter);
         root->m_inputConnection = ConnectTo(*next);
-        if (i == 3) EXPECT_TRUE(Compile());
+        if (i == 3) {
+            EXPECT_TRUE(Compile());
+        }
     }
     EXPECT_FALSE(Compile());
     EXPECT_THAT(messages, ElementsAre(HasSubstr("Motion Graph New Graph becomes more than 1000 motions")));
