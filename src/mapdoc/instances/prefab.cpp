@@ -129,9 +129,9 @@ void CMapPrefab::SetRootElement(CMapRootElement* root, MapDataReason) {
     m_bSavesTarget = false;
     SetTarget(root ? root->m_World.Get() : nullptr);
     if (root) {
+        HideEndlessContent(); // before prefabs in it ask where they are seen
         root->m_World->SetHolder(this);
         ApplyVariables();
-        HideEndlessContent();
     }
     PlaceContent();
 }

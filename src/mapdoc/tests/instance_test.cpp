@@ -63,7 +63,10 @@ struct OpenInstanceTest : MapDocTest {};
 
 TEST_F(OpenInstanceTest, EndlessCopiesAreNotShownAndStayInTheFile) {
     const CUndoScope undo("Test");
+    CMapDoc lamp;
+    ASSERT_TRUE(lamp.NewMap("maps/lamp.kmap") && lamp.SaveMapFile());
     CMapNode* last = m_Map.CreateNode<CMapNode>("0");
+    m_Map.CreateNode<CMapPrefab>("lamp", last)->SetTargetMapPath("maps/lamp.kmap");
     for (int i = 1; i < 30; ++i) {
         auto* next = m_Map.CreateNode<CMapNode>(std::to_string(i).c_str());
         for (int twice = 0; twice < 2; ++twice) {
