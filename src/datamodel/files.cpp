@@ -157,6 +157,7 @@ void CDataModel::DestroyFileTree(DmFileId_t id) {
 
 void CDataModel::RemoveFileId(DmFileId_t id) {
     if (IsFileLoaded(id)) UnloadFileElements(id, DmUnloadMode_t::Destroy);
+    if (GetFileElementCount(id) > 0) m_bAllNoted = true; // those that are left are in no file from now on
     delete m_Files.Get(id);
     m_Files.Remove(id);
 }

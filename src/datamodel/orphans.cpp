@@ -175,6 +175,7 @@ bool WaysToRoots::Exist(const CDmElement& from) {
 // comes into a document was noted when a present element came to refer to it, or is reached from such a one. Elements
 // in no file are never hidden, so what they refer to is looked at as well.
 std::optional<CDataModel::OrphanSearch> CDataModel::SearchNearForOrphans() const {
+    if (m_Attributes.SlotCount() > int(kHandlePlace)) return {}; // the table is full: elements don't know all referrers
     struct Place {
         bool isInDocument, isInUndo;
     };

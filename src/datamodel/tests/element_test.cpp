@@ -239,6 +239,29 @@ TEST_F(DataModelTest, AFileTakesItsElementsAlong) {
     }
 }
 
+// What they refer to is looked at anew: searches for orphans are compared, see DataModelTest.
+TEST_F(DataModelTest, ElementsMayOutliveTheirFile) {
+    const DmFileId_t file = g_pDataModel->FindOrCreateFileId("z:/other.dmx");
+    g_pDataModel->UnloadFile(file);
+    DmElementHandle_t late, part;
+    {
+        const CDisableUndo disableUndo;
+        late = g_pDataModel->CreateElement("Thing", "", file);
+        part = Create("part")->GetHandle();
+        g_pDataModel->GetElement(late)->SetValue("part", part);
+    }
+    g_pDataModel->FindAndDeleteOrphanedElements();
+    ASSERT_TRUE(g_pDataModel->GetElement(part));
+    g_pDataModel->RemoveFileId(file);
+    {
+        const CUndoScope undo("edit");
+        m_pRoot->SetValue("other", Create("other")->GetHandle());
+    }
+    ResolveChanges();
+    EXPECT_FALSE(g_pDataModel->GetElement(part));
+    g_pDataModel->DestroyElement(late);
+}
+
 TEST_F(DataModelTest, FilesAreKnownByOneName) {
     EXPECT_EQ(g_pDataModel->FindOrCreateFileId("Z:\\Test.dmx"), m_File);
     EXPECT_FALSE(g_pDataModel->FindFileId("z:/other.dmx"));
