@@ -126,8 +126,9 @@ void CMapDoc::SetRootElement(CMapRootElement* root, MapDataReason) {
         TranslateMaterials();
         if (!HasFlag(MAPDOC_NO_CONVERSIONS)) ConvertModelStates();
         ReportMapLoadProgress(MAPLOAD_GENERATE, 0);
+        HideEndlessCopies(world); // before somebody asks for all places where a node is seen
         UpdateDirtyProceduralObjects();
-        HideEndlessCopies(world);
+        HideEndlessCopies(world); // with what was generated
         ReportMapLoadProgress(MAPLOAD_GENERATE, 1);
     }
     world.UpdateBounds();

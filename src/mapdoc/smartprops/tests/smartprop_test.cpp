@@ -174,6 +174,20 @@ TEST_F(SmartPropTest, LooksAtItsSurroundingsFromEveryPlace) {
         EXPECT_EQ(other->GetViews()[0].result.GetInstances()[0].transform.position.z, 0);
 }
 
+TEST_F(SmartPropTest, IsNotEvaluatedForEndlessCopies) {
+    const CUndoScope undo("Test");
+    CMapNode* last = m_Map.CreateNode<CMapGroup>("group");
+    Make(last);
+    for (int i = 0; i < 30; ++i) {
+        auto* next = m_Map.CreateNode<CMapGroup>("group");
+        for (int twice = 0; twice < 2; ++twice) m_Map.CreateNode<CMapInstance>("copy", next)->SetTarget(last);
+        last = next;
+    }
+    ASSERT_TRUE(m_Map.SaveMapFile("maps/copies.kmap"));
+    CMapDoc loaded;
+    ASSERT_TRUE(loaded.LoadMapFile("maps/copies.kmap"));
+}
+
 TEST_F(SmartPropTest, StandsOnTerrainFromTheFirstFrame) {
     Write(Children(Element("Model",
                            "m_sModelName = \"a.kmdl\" m_nElementID = 1 m_Modifiers = [" +
