@@ -109,6 +109,7 @@ bool CModelDocSelectionSet::HasPartReferenceTo(const CModelDocAtom* atom) const 
 void CModelDocSelectionSet::GetNodes(CUtlVector<CModelDocNode*>& nodes) const {
     const std::vector<CModelDocAtomReference> references(m_Members.begin(), m_Members.end());
     ResolveAtomReferencesToNodes(references, nodes);
+    std::erase_if(nodes, [](const CModelDocNode* node) { return !node->GetDocument(); }); // only undo has them
 }
 
 // --- Documents and copies -------------------------------------------------------------------------------
@@ -209,7 +210,7 @@ void CModelDocSelectionSet::CopyFrom(const CModelDocNode& source, uint32_t flags
                 const CModelDocNode* node = original ? FindCounterpart(*original) : nullptr;
                 members[i].m_hAtom = node ? node->GetHandle() : CModelDocAtomHandle();
                 // Documents of prefabs don't show the prefabs inside.
-                if (original && !node) missing.push_back(original->GetNameWithNamespace());
+                if (!node && original && original->GetDocument()) missing.push_back(original->GetNameWithNamespace());
             }
             SetReferences(members, SELECTION_SET_REPLACE);
             m_MissingNames = missing;

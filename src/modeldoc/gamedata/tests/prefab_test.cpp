@@ -176,6 +176,13 @@ std::string DescribeBones(const CModelDocNode& node) {
 std::string Describe(CModelDoc& document) {
     document.FlushPendingChanges();
     std::string text = DescribeBones(*document.GetRootNode()) + SaveModelText(document);
+    CUtlVector<CModelDocNode*> members;
+    for (const auto* set : document.GetRootNode()->GetChildrenOfType<CModelDocSelectionSet>(ModelDocDepth::All)) {
+        if (set->IsPrimarySelectionSet()) continue;
+        set->GetNodes(members);
+        for (const CModelDocNode* node : members) text += std::string(node->GetName()) + ' ';
+        text += '\n';
+    }
     for (const auto& file : document.GetChildDocuments()->GetDocuments())
         if (file->m_pDocument) text += SaveModelText(*file->m_pDocument);
     return text;
@@ -184,7 +191,12 @@ std::string Describe(CModelDoc& document) {
 // Users change nodes where they see them. All files say so, whatever else happens in the same step.
 TEST_F(ModelPrefabs, KeepWhatIsDoneInThem) {
     const std::string files[] = {"content/village/models/leg.kmdl", "content/village/models/arm.kmdl"};
-    const std::string texts[] = {m_Workspace.Read(files[0]), m_Workspace.Read(files[1])};
+    const std::string texts[] = {ModelText(R"({ _class = "Skeleton" children = [
+            { _class = "Bone" name = "hip" children = [ { _class = "Bone" name = "knee" } ] },
+            { _class = "Prefab" target_file = "models/arm.kmdl" } ] },
+            { _class = "SelectionSetList" children = [
+                { _class = "SelectionSet" name = "set" nodes = [ "Bone:hip", "Bone:hand" ] } ] })"),
+                                 m_Workspace.Read(files[1])};
     for (unsigned seed = 0; seed < 40; ++seed) {
         SCOPED_TRACE(seed);
         for (int i = 0; i < 2; ++i) m_Workspace.Write(files[i], texts[i]);
@@ -205,7 +217,7 @@ TEST_F(ModelPrefabs, KeepWhatIsDoneInThem) {
                 auto* bone = static_cast<CModelDocBone*>(pick("Bone"));
                 CModelDocNodeSet copied;
                 copied.Add(bone);
-                switch (random() % 8) {
+                switch (random() % 9) {
                 case 0: bone->SetOrigin({float(step), 0, 0}); break;
                 case 1: bone->SetNote("seen"); break;
                 case 2: m_Document.RenameNode(bone, step % 2 ? "a" : "b"); break;
@@ -214,6 +226,10 @@ TEST_F(ModelPrefabs, KeepWhatIsDoneInThem) {
                 case 5: m_Document.CreateNode("Bone", "a", bone); break;
                 case 6: m_Document.PasteNodes(copied, pick("Bone")); break;
                 case 7: static_cast<CModelDocBone*>(pick("Bone"))->SetDisabled(true); break;
+                case 8:
+                    if (auto* set = dynamic_cast<CModelDocSelectionSet*>(pick("SelectionSet")))
+                        set->SetNodes({{bone}}, SELECTION_SET_TOGGLE);
+                    break;
                 }
             }
             states.push_back(Describe(m_Document));
@@ -383,6 +399,14 @@ TEST_F(ModelPrefabs, KeepInSelectionSetsWhatPrefabsInsideHave) {
         EXPECT_TRUE(m_Document.Redo());
     }
     CModelDocNode* hip[] = {m_Document.FindNodeByName(NAMES_BONE, "hip")};
+    m_Document.BeginUndoGroup("Delete what is inside");
+    m_Document.DeleteNode(hip[0]);
+    CUtlVector<CModelDocNode*> nodes;
+    set->GetNodes(nodes);
+    EXPECT_EQ(nodes.Count(), 1);
+    EXPECT_TRUE(m_Document.Undo());
+    set->GetNodes(nodes);
+    EXPECT_EQ(nodes.Count(), 2);
     set->SetNodes(hip, SELECTION_SET_REMOVE);
     m_Document.FlushPendingChanges();
     EXPECT_EQ(GetSavedMembers(file), "chest ");
