@@ -241,7 +241,12 @@ bool CModelDoc::RenameNode(CModelDocNode* node, const char* newName, bool keepEx
     if (node->IsSingleton() || node->m_pDocument != this || !IsValidModelDocName(newName)) return false;
     const CUtlString name =
         keepExact || !*newName ? CUtlString(newName) : MakeUniqueNodeName(node->GetNameNamespace(), newName, node);
-    return GiveName(node, name.Get());
+    if (!GiveName(node, name.Get())) return false;
+    // The file of a prefab knows what is in prefabs inside by name alone.
+    if (node->IsLinked())
+        for (auto* set : m_pRoot->GetChildrenOfType<CModelDocSelectionSet>(ModelDocDepth::All))
+            if (set->IsLinked() && set->Contains({.m_hAtom = node->GetHandle()})) set->MarkModified();
+    return true;
 }
 
 bool CModelDoc::GiveName(CModelDocNode* node, const char* name) {

@@ -399,6 +399,12 @@ TEST_F(ModelPrefabs, KeepInSelectionSetsWhatPrefabsInsideHave) {
         EXPECT_TRUE(m_Document.Redo());
     }
     CModelDocNode* hip[] = {m_Document.FindNodeByName(NAMES_BONE, "hip")};
+    m_Document.BeginUndoGroup("Rename what is inside");
+    EXPECT_TRUE(m_Document.RenameNode(hip[0], "thigh"));
+    m_Document.FlushPendingChanges();
+    EXPECT_EQ(GetSavedMembers(file), "chest thigh ");
+    EXPECT_TRUE(m_Document.Undo());
+    EXPECT_EQ(GetSavedMembers(file), "chest hip ");
     m_Document.BeginUndoGroup("Delete what is inside");
     m_Document.DeleteNode(hip[0]);
     CUtlVector<CModelDocNode*> nodes;
