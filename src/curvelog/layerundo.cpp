@@ -3,10 +3,6 @@
 #include "datamodel/change.h"
 #include "visit.h"
 
-CUndoLayerAdded::~CUndoLayerAdded() {
-    if (m_hLayer.Get()) g_pDataModel->RequestOrphanSearch(); // the layer goes
-}
-
 void CUndoLayerAdded::Undo() {
     CDmeLog* log = g_pDataModel->GetElement<CDmeLog>(m_hLog);
     const CDmeLogLayer* layer = log ? log->GetTopLayer() : nullptr;

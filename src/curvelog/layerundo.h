@@ -7,7 +7,6 @@
 class CUndoLayerAdded final : public IUndoElement {
 public:
     explicit CUndoLayerAdded(const CDmeLog& log) : m_hLog(log.GetHandle()) {}
-    ~CUndoLayerAdded() override;
     void Undo() override;
     void Redo() override;
     const char* GetDesc() const override { return "AddNewLayer"; }
