@@ -6,6 +6,7 @@
 #include <ctime>
 #include <fcntl.h>
 #include <filesystem>
+#include <optional>
 #include <random>
 #include <sys/stat.h>
 #include <system_error>
@@ -104,7 +105,8 @@ fs::path MountPoint(fs::path folder) {
     return folder;
 }
 
-int Recycle(const std::string& native, const std::string* content) {
+int Recycle(std::string_view path, const std::string* content) {
+    const std::string native = ToNativePath(path);
     struct stat status;
     if (native.empty() || lstat(native.c_str(), &status) != 0) return ENOENT;
     const char* data = std::getenv("XDG_DATA_HOME");
@@ -118,14 +120,18 @@ int Recycle(const std::string& native, const std::string* content) {
     // A file on another disk stays there.
     fs::path folder = fs::canonical(fs::path(native).parent_path(), error);
     fs::path top = MountPoint(folder);
-    std::string path = (folder / fs::path(native).filename()).lexically_relative(top).string();
-    return MoveToTrash(native, top / (".Trash-" + std::to_string(geteuid())), path, content);
+    std::string place = (folder / fs::path(native).filename()).lexically_relative(top).string();
+    code = MoveToTrash(native, top / (".Trash-" + std::to_string(geteuid())), place, content);
+    if (code == 0) return 0;
+    // Not everybody may have a trash there.
+    const std::optional<std::string> copy = ReadWholeFile(path);
+    return copy ? MoveToTrash(native, share / "Trash", native, &*copy) : code;
 }
 
 } // namespace
 
 bool Plat_SafeRemoveFile(std::string_view path, std::string* error, const std::string* content) {
-    int code = Recycle(ToNativePath(path), content);
+    int code = Recycle(path, content);
     if (code && error)
         *error = "Cannot move " + std::string(path) + " to the trash: " + std::generic_category().message(code);
     return code == 0;

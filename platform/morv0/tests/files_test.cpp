@@ -4,6 +4,8 @@
 
 #include <csignal>
 #include <sys/resource.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 namespace fs = std::filesystem;
 
@@ -188,4 +190,30 @@ TEST_F(Files, TheTrashKeepsEveryFile) {
     EXPECT_TRUE(GetFileStatus("c:/a").exists);
     EXPECT_FALSE(Plat_SafeRemoveFile("c:/none"));
     unsetenv("XDG_DATA_HOME");
+}
+
+TEST_F(Files, TheTrashAtHomeTakesFilesOfDisksWithoutOne) {
+    const fs::path temp = fs::path(workspace.path).parent_path();
+    const auto getDisk = [](const fs::path& path) {
+        struct stat status;
+        return stat(path.c_str(), &status) == 0 ? status.st_dev : 0;
+    };
+    std::string home = "/dev/shm/home-XXXXXX";
+    if (getDisk("/dev/shm") == getDisk(temp) || getDisk(temp) != getDisk("/") || !mkdtemp(home.data()))
+        GTEST_SKIP() << "needs a second disk, and a first one whose top folder belongs to root";
+    workspace.Put("a", "text");
+    const uid_t user = geteuid(), nobody = 65534;
+    if (user == 0) {
+        for (const std::string& path : {home, workspace.path, workspace.path + "/a"})
+            EXPECT_EQ(chown(path.c_str(), nobody, gid_t(-1)), 0);
+        EXPECT_EQ(seteuid(nobody), 0);
+    }
+    setenv("XDG_DATA_HOME", home.c_str(), 1);
+    std::string error;
+    EXPECT_TRUE(Plat_SafeRemoveFile("c:/a", &error)) << error;
+    EXPECT_FALSE(GetFileStatus("c:/a").exists);
+    EXPECT_EQ(ReadWholeFile("z:" + home + "/Trash/files/a"), "text");
+    unsetenv("XDG_DATA_HOME");
+    EXPECT_EQ(seteuid(user), 0);
+    fs::remove_all(home);
 }
