@@ -189,7 +189,7 @@ CModelDocNode* CModelDocSelectionSet::FindCounterpart(CModelDocNode& member) con
     CModelDocNode& original = member.IsLinked() ? *member.GetLinkSource() : member;
     if (original.GetDocument() == GetDocument()) return &original;
     const CModelDocNode* prefab = this;
-    while (prefab->IsLinked() && prefab->GetParent()) prefab = prefab->GetParent();
+    while (prefab->IsLinked() && !prefab->IsPrefab() && prefab->GetParent()) prefab = prefab->GetParent();
     return original.FindLinkedNodeUnder(prefab);
 }
 

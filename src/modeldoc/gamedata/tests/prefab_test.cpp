@@ -418,6 +418,19 @@ TEST_F(ModelPrefabs, KeepInSelectionSetsWhatPrefabsInsideHave) {
     EXPECT_EQ(GetSavedMembers(file), "chest ");
 }
 
+TEST_F(ModelPrefabs, HaveSelectionSetsOfTheirOwnNodes) {
+    m_Workspace.Write("content/village/models/foot.kmdl", ModelText(R"({ _class = "Bone" name = "toe" },
+        { _class = "SelectionSet" name = "set" nodes = [ "Bone:toe" ] })"));
+    m_Workspace.Write("content/village/models/feet.kmdl",
+                      ModelText(R"({ _class = "Prefab" target_file = "models/foot.kmdl" },
+        { _class = "Prefab" target_file = "models/foot.kmdl" })"));
+    for (const CModelDocNode* foot : AddPrefab("models/feet.kmdl").GetChildren()) {
+        CUtlVector<CModelDocNode*> nodes;
+        dynamic_cast<const CModelDocSelectionSet&>(*foot->FindChildByName("set", false)).GetNodes(nodes);
+        EXPECT_EQ(nodes, CUtlVector<CModelDocNode*>{foot->FindChildByName("toe", false)});
+    }
+}
+
 TEST_F(ModelPrefabs, KeepTheirPlaceInSelectionSetsWithoutTheirFile) {
     const auto text = [](const char* file) {
         return ModelText(CUtlString::CreateFormatted(R"({ _class = "PrefabList" children = [
