@@ -211,9 +211,12 @@ void CMapNode::Attach(CMapNode* child) {
         }
     } else if (CMapDoc* document = GetMapDoc()) {
         document->RefreshNodeVisibilityTree(child); // it may be below something hidden now
-        CMapWorld* world = GetOwningWorld();        // what it is to rays, its parent decides
-        world->OnNodeChangedInWorld(*child);
-        for (const CMapNode* node : child->GetAllChildren(MAPWALK_SKIP_WORLDS)) world->OnNodeChangedInWorld(*node);
+        CUtlVector<CMapNode*> moved = child->GetAllChildren(MAPWALK_SKIP_WORLDS);
+        moved.push_back(child);
+        for (CMapNode* node : moved) { // what it is to rays and where one sees it, its parents decide
+            GetOwningWorld()->OnNodeChangedInWorld(*node);
+            node->InvalidateRenderables();
+        }
     }
     OnChildAdded(child);
     TellEdit({.addedChild = child});

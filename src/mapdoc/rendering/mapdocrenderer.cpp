@@ -211,17 +211,17 @@ void CMapDocRenderer::InvalidateAll() {
 
 void CMapDocRenderer::FollowEditScope(const CMapInstancePath& active) {
     const bool hasOtherPath = std::exchange(m_ActivePath, active) != active;
-    const auto follow = [this](NodeRenderer& renderer, std::span<const DmElementHandle_t> openedAndClosed) {
-        if (m_bIsolatesScope || !renderer.FollowEditScope(openedAndClosed)) renderer.Invalidate();
+    const DmElementHandle_t opened = active.empty() ? DmElementHandle_t() : active.front()->GetHandle();
+    const DmElementHandle_t instances[] = {opened, std::exchange(m_hOpenInstance, opened)};
+    const auto follow = [&](NodeRenderer& renderer) {
+        if (m_bIsolatesScope || !renderer.FollowEditScope(instances)) renderer.Invalidate();
     };
-    std::vector<DmElementHandle_t> changed = std::exchange(m_EditScopeChanges, {});
+    const std::vector<DmElementHandle_t> changed = std::exchange(m_EditScopeChanges, {});
     if (hasOtherPath) {
-        const DmElementHandle_t opened = active.empty() ? DmElementHandle_t() : active.front()->GetHandle();
-        const DmElementHandle_t instances[] = {opened, std::exchange(m_hOpenInstance, opened)};
-        for (const auto& [handle, renderer] : m_Nodes) follow(*renderer, instances);
+        for (const auto& [handle, renderer] : m_Nodes) follow(*renderer);
     } else {
         for (const DmElementHandle_t handle : changed)
-            if (const auto found = m_Nodes.find(handle); found != m_Nodes.end()) follow(*found->second, {});
+            if (const auto found = m_Nodes.find(handle); found != m_Nodes.end()) follow(*found->second);
     }
     if (hasOtherPath || !changed.empty())
         for (CToolViewWorlds* view : m_RenderWorld.GetViews()) view->needsRedraw = true;

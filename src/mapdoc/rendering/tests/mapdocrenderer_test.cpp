@@ -166,6 +166,19 @@ TEST_F(MapDocRendererTest, InstancesShowTheirContentWhereTheyAre) {
     EXPECT_EQ(Pick(0.5f, 0.5f), Hit{square}) << "it is free again";
 }
 
+TEST_F(MapDocRendererTest, WhatGetsAnotherParentIsSeenWhereThatIs) {
+    auto *group = m_Map.CreateNode<CMapNode>("group"), *free = m_Map.CreateNode<CMapNode>("free");
+    auto* entity = m_Map.CreateNode<CMapEntity>("", free);
+    auto* instance = m_Map.CreateNode<CMapInstance>("");
+    instance->SetTarget(group);
+    instance->SetOrigin({100, 0, 0});
+    for (CMapNode* parent : {free, group, free}) {
+        parent->AddChild(entity);
+        Update();
+        EXPECT_EQ(GetObjects(entity).at(0)->transform.Position().x, parent == group ? 100 : 0);
+    }
+}
+
 TEST_F(MapDocRendererTest, HighlightedInstancesShowTheirContentAsSelected) {
     CMapMesh* square = MakeSquare({0, 0, 0});
     CMapInstance* instances[] = {m_Map.CreateNode<CMapInstance>("a"), m_Map.CreateNode<CMapInstance>("b")};
@@ -239,6 +252,20 @@ TEST_F(MapDocRendererTest, WhatIsAroundAnOpenInstanceLooksAsIfDrawnAnew) {
         EXPECT_EQ(looks, describe());
         EXPECT_EQ((GetObjects(alone)[0]->flags & SCENEOBJECT_EDITABLE) != 0, scope.empty());
     }
+}
+
+TEST_F(MapDocRendererTest, WhatIsOpenForLessThanAPictureLeavesNoTrace) {
+    CMapNode *group = m_Map.CreateNode<CMapNode>("group"), *other = m_Map.CreateNode<CMapNode>("other");
+    const CMapMesh* square = MakeSquare({0, 0, 0}, group);
+    CMapInstance *outer = m_Map.CreateNode<CMapInstance>(""), *inner = m_Map.CreateNode<CMapInstance>("", group);
+    outer->SetTarget(group);
+    inner->SetTarget(other);
+    m_Map.GetEditScopes().SetScopes({outer});
+    Update();
+    m_Map.GetEditScopes().SetScopes({outer, inner});
+    m_Map.GetEditScopes().SetScopes({outer});
+    Update();
+    EXPECT_TRUE(GetObjects(square).at(0)->flags & SCENEOBJECT_EDITABLE);
 }
 
 TEST_F(MapDocRendererTest, InstancesCanBendWhatTheyShow) {
