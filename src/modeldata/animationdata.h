@@ -47,6 +47,8 @@ struct AnimationClip_t {
 };
 
 struct CModelAnimationData {
+    CUtlString m_sModelName; // of the model whose animations these are; empty: they are the model's own
+
     struct Channel_t {
         PoseChannelType_t m_nType = PoseChannelType_t::Float;
         int m_nElementCount = 0;

@@ -96,7 +96,8 @@ uint64_t CTolmerModelInstance::GetMeshGroupsOfState(const char* modelState) cons
 }
 
 CUtlString CTolmerModelInstance::GetAnimatedModelName() const {
-    return GetModelData() && GetModelData()->GetAnimationData() ? GetModelName() : "";
+    const CModelAnimationData* data = GetModelData() ? GetModelData()->GetAnimationData() : nullptr;
+    return !data ? "" : data->m_sModelName.IsEmpty() ? GetModelName() : data->m_sModelName.c_str();
 }
 
 std::vector<CUtlString> CTolmerModelInstance::GetSequenceNames() const {

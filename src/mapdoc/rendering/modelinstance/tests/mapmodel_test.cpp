@@ -11,12 +11,14 @@
 #include "mapdoc/instances/instance.h"
 #include "mapdoc/mesh/materials.h"
 #include "mapdoc/rendering/mapdocrenderer.h"
+#include "mapdoc/rendering/modelinstance/mapmodel.h"
 #include "mapdoc/rendering/modelinstance/modelfactory.h"
 #include "mapdoc/resources.h"
 #include "mapdoc/smartprops/smartprop.h"
 #include "mapdoc/tests/testmap.h"
 #include "mapdoc/worldraytrace.h"
 #include "modeldoc/modeldoc.h"
+#include "modelload/clips.h"
 #include "morv0_perproject/schemainstall.h"
 #include "movieobjects/movieobjects.h"
 #include "smartprops/tests/testprop.h"
@@ -133,6 +135,18 @@ TEST_F(MapModelTest, LooksAsTheKeysOfItsEntitySay) {
     set("fademaxdist", "100");
     set("fademindist", "-30");
     EXPECT_EQ(Draw().fadeStart, 70 * 70);
+}
+
+TEST_F(MapModelTest, MayHaveTheAnimationsOfAnotherModel) {
+    const auto* shown = dynamic_cast<const CTolmerModelInstance*>(lamp->FindHelper<CModelHelper>()->GetInstance());
+    ASSERT_TRUE(shown && shown->GetModelData());
+    auto& model = const_cast<CModel&>(*shown->GetModelData()); // as its host fills it
+    for (const char* other : {"", "models/two.kmdl"}) {
+        auto data = std::make_shared<CModelAnimationData>(MakeAnimationData(model));
+        data->m_sModelName = other;
+        ASSERT_TRUE(model.SetAnimationData(data));
+        EXPECT_EQ(shown->GetAnimatedModelName(), *other ? other : "models/sign.kmdl");
+    }
 }
 
 TEST_F(MapModelTest, IsMetByRaysAsItIsSeen) {
