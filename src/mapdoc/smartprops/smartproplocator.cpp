@@ -127,8 +127,8 @@ void CMapSmartProp::SyncLocators() {
         UpdateLocator(*node, *locator, m_Settings.m_ElementConfigs, GetNodeTransform(*this, 1));
         if (!node->GetParent()) document->AddNode(node, this);
     }
-    if (!keepsChildren) // undo may have brought one back beside its successor, and redo needs it again
-        for (const auto& [key, node] : unused) known.contains(key) ? RemoveChild(node) : document->DeleteNode(node);
+    if (!keepsChildren)
+        for (const auto& [key, node] : unused) document->DeleteNode(node);
     m_bUpdatingLocators = false;
 }
 

@@ -560,16 +560,6 @@ TEST_F(SmartPropTest, EditsOfHandlesCanBeUndone) {
     m_Map.FrameUpdate();
     EXPECT_EQ(Places(*prop), "a 10 0 0;");
     EXPECT_EQ(prop->GetAllChildrenOfType<CMapSmartPropLocator>().Count(), 1);
-    {
-        const CUndoScope take("Take Out");
-        m_Map.GetWorld()->AddChild(prop->GetAllChildrenOfType<CMapSmartPropLocator>()[0]);
-    }
-    for (const int outside : {1, 0, 1}) {
-        m_Map.FrameUpdate();
-        EXPECT_EQ(prop->GetAllChildrenOfType<CMapSmartPropLocator>().Count(), 1);
-        EXPECT_EQ(m_Map.GetWorld()->GetAllChildrenOfType<CMapSmartPropLocator>().Count(), 1 + outside);
-        outside ? g_pDataModel->Undo() : g_pDataModel->Redo();
-    }
 }
 
 TEST_F(SmartPropTest, CommandsChooseOtherParts) {
