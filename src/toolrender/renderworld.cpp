@@ -144,7 +144,7 @@ void CToolRenderWorld::Remove(CToolRenderable& renderable) {
     m_HitBoxes[renderable.m_nSlot] = m_HitBoxes.back();
     m_HitBoxes.pop_back();
     renderable.m_nSlot = -1;
-    if (renderable.m_nOldHitBox >= 0) {
+    if (std::scoped_lock lock(m_HitBoxMutex); renderable.m_nOldHitBox >= 0) {
         m_OldHitBoxes.back()->m_nOldHitBox = renderable.m_nOldHitBox;
         m_OldHitBoxes[size_t(renderable.m_nOldHitBox)] = m_OldHitBoxes.back();
         m_OldHitBoxes.pop_back();

@@ -5,7 +5,9 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <deque>
+#include <thread>
 
 namespace {
 
@@ -177,6 +179,27 @@ TEST_F(ToolRenderWorld, HiddenObjectsGoAndComeBackAsTheyAre) {
     object.renderable.SetVisible(true);
     world->UpdateRenderables();
     EXPECT_EQ(Hit(30).size(), 1u);
+}
+
+TEST_F(ToolRenderWorld, ObjectsMoveOnOtherThreadsWhileOthersComeAndGo) {
+    const CToolViewWorlds view(*world, "View");
+    TestObject moving[3];
+    for (TestObject& object : moving) Show(object);
+    world->UpdateRenderables();
+    std::atomic<bool> isDone = false;
+    std::thread mover([&] {
+        while (!isDone)
+            for (TestObject& object : moving) object.renderable.InvalidateHitBox();
+    });
+    for (int i = 0; i < 20000; ++i) {
+        TestObject other;
+        Show(other);
+        other.renderable.InvalidateHitBox();
+        if (i % 4 == 0) Hit(0);
+    }
+    isDone = true;
+    mover.join();
+    EXPECT_EQ(Hit(0).size(), 3u);
 }
 
 TEST_F(ToolRenderWorld, ObjectsMayChangeOthersWhileTheyAreDrawnOrUpdated) {
