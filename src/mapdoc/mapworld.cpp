@@ -50,6 +50,8 @@ void CMapWorld::SetOriginAndAngles(const Vector& origin, const QAngle& angles) {
     CMapGameDataNode::SetOrigin(origin);
     CMapGameDataNode::SetAngles(angles);
     TransformChildrenByDelta(oldOrigin, oldAngles);
+    for (const CMapInstance* instance : GetReferencingInstances()) // whose way to where it is seen is another one now
+        if (CMapWorld* world = instance->GetParentWorld()) world->OnNodeChangedInWorld(*instance);
 }
 
 // --- Loading --------------------------------------------------------------------------------------------

@@ -1,6 +1,8 @@
 #include "mapdoc/gamedata/gameconfig.h"
 #include "mapdoc/groups/group.h"
+#include "mapdoc/instances/editscopes.h"
 #include "mapdoc/instances/instance.h"
+#include "mapdoc/instances/prefab.h"
 #include "mapdoc/mapconvars.h"
 #include "mapdoc/mesh/mapmesh.h"
 #include "mapdoc/mesh/meshfaces.h"
@@ -210,6 +212,21 @@ TEST_F(WorldTest, RaysMeetTheSameAsInAMapThatIsPreparedAnew) {
         }
     }
     g_pDataModel->PushUndo("Test");
+}
+
+TEST_F(WorldTest, RaysMeetWhatAPrefabShowsAlsoWhileItIsOpen) {
+    MakeFloor({0, 0, 0});
+    ASSERT_TRUE(m_Map.SaveMapFile());
+    CMapDoc town;
+    ASSERT_TRUE(town.NewMap("maps/town.kmap"));
+    auto* prefab = town.CreateNode<CMapPrefab>("");
+    prefab->SetTargetMapPath("maps/test.kmap");
+    prefab->SetOrigin({100, 0, 0});
+    using Scopes = std::vector<IMapEditScope*>;
+    for (const Scopes& open : {Scopes{}, Scopes{prefab}, Scopes{}}) {
+        town.GetEditScopes().SetScopes(open);
+        EXPECT_TRUE(town.GetWorld()->GetRayTracing().TraceLine({100.5f, 0.5f, 100}, {0, 0, -1}, 1000)) << open.size();
+    }
 }
 
 TEST_F(WorldTest, RaysBesideAPointFindTheFloor) {
