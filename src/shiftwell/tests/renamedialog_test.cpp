@@ -263,7 +263,7 @@ TEST_F(RenameDialog, ShowsALongListThroughFewRows) {
     QElapsedTimer keystroke;
     keystroke.start();
     Field("all.kdata")->setText("props");
-    EXPECT_LT(keystroke.elapsed(), 500); // some 20 on a quiet machine
+    EXPECT_LT(keystroke.elapsed(), 3000); // some 20 on a quiet machine, and more under sanitizers
     EXPECT_TRUE(Field("trees/9.tga"));
     delete m_pDialog;
 }
