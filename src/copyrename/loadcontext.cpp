@@ -16,8 +16,9 @@ static CThreadPool* GetLoadThreadPool() {
 }
 
 CCopyRename_LoadContext::CCopyRename_LoadContext(TextView assetName, CThreadPool* pool)
-    : m_pHandlers(std::make_shared<CCopyRename_HandlerMap>(pool ? pool : GetLoadThreadPool())),
-      m_pRootHandler(m_pHandlers->GetOrCreateHandler(assetName).handler) {}
+    : m_pHandlers(std::make_shared<CCopyRename_HandlerMap>(pool ? pool : GetLoadThreadPool())) {
+    if (!assetName.empty()) m_pRootHandler = m_pHandlers->GetOrCreateHandler(assetName).handler;
+}
 
 CCopyRename_LoadContext::CCopyRename_LoadContext(const CUtlVector<IAsset*>& assets, CThreadPool* pool)
     : CCopyRename_LoadContext(assets.empty()       ? "<ERROR>"

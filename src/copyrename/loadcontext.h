@@ -15,8 +15,8 @@ class IAsset;
 class CCopyRename_LoadContext {
 public:
     explicit CCopyRename_LoadContext(const CUtlVector<IAsset*>& assets, CThreadPool* pool = nullptr);
-    // "" loads nothing: such a context holds copies of other contexts' handlers, see CloneHandler. Without a pool it
-    // uses the threads that all contexts share.
+    // "" loads nothing and has no root: such a context holds copies of other contexts' handlers, see CloneHandler, or
+    // what LoadFiles loads. Without a pool it uses the threads that all contexts share.
     explicit CCopyRename_LoadContext(TextView assetName, CThreadPool* pool = nullptr);
     ~CCopyRename_LoadContext(); // with all handlers, once no job uses them any more
     CCopyRename_LoadContext(const CCopyRename_LoadContext&) = delete;

@@ -98,11 +98,12 @@ TEST(LoadContext, CanBeStoppedAndUsedAgain) {
 TEST(LoadContext, CopiesATreeOfAnotherOne) {
     const DiamondWorkspace workspace;
     CCopyRename_LoadContext context("1000.kdata"), copies("");
+    EXPECT_TRUE(copies.GetAllHandlers().empty()) << "and so no job reads what its user sets first";
     FinishLoading(context);
     const CCopyRename_Base* copy = copies.CloneHandler(*context.GetRootHandler());
     EXPECT_NE(copy, context.GetRootHandler());
     EXPECT_EQ(copy->m_sContentPath, context.GetRootHandler()->m_sContentPath);
-    EXPECT_EQ(copies.GetAllHandlers().Count(), context.GetAllHandlers().Count() + 1) << "and the root without a name";
+    EXPECT_EQ(copies.GetAllHandlers().Count(), context.GetAllHandlers().Count());
     EXPECT_EQ(copies.CloneHandler(*context.GetRootHandler()), copy);
     EXPECT_EQ(copies.CloneHandler(*copy), copy);
     EXPECT_TRUE(copies.FindHandler("image_mip1.tga")->IsLinked());
