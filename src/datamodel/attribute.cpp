@@ -2,6 +2,7 @@
 
 #include "datamodel/change.h"
 #include "datamodel/framework.h"
+#include "datamodel/renamings.h"
 #include "datamodel/undorecords.h"
 #include "datamodel/values.h"
 #include "morv0/logging.h"
@@ -184,6 +185,9 @@ bool CDmAttribute::PrepareForChange() {
     return true;
 }
 
+static uint64_t s_nRenamings = 0;
+uint64_t GetRenamingCount() { return s_nRenamings; }
+
 template <class T> void CDmAttribute::StoreValue(const T& value) {
     constexpr bool isReference = std::is_same_v<T, DmElementHandle_t>;
     if constexpr (isReference)
@@ -196,6 +200,7 @@ template <class T> void CDmAttribute::StoreValue(const T& value) {
     if constexpr (isReference) g_pDataModel->RemoveAttributeReference(stored, *this);
     stored = value;
     if constexpr (isReference) g_pDataModel->AddAttributeReference(stored, *this);
+    if constexpr (std::is_same_v<T, CUtlSymbolLarge>) s_nRenamings += m_pOwner->IsNameAttribute(this);
 }
 
 template <class T> void CDmAttribute::SetValue(const T& value) {

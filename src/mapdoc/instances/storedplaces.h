@@ -9,6 +9,7 @@ struct StoredPlace_t {
     const CMapRootElement* map; // which has it: the node's own, or the one that shows it
     size_t path;                // the number of the instance path along which the node is seen there
     std::string below;          // the rest of its name: "", or ".7.57"
+    size_t entry;               // its number among all that the map has stored
 };
 std::vector<StoredPlace_t> FindStoredPlaces(const CMapNode& node);
 // To where the node is now, or another one that has taken its place.

@@ -192,6 +192,22 @@ TEST_F(InstanceTest, PlacesHaveNames) {
     const SeenNode_t grouped = FindNodeByFullIDPath(*m_Map.GetWorld(), data.GetElement(0)->GetName());
     EXPECT_EQ(grouped.node, m_Inner) << "it follows nodes that are grouped";
     EXPECT_EQ(grouped.path, seen.path);
+
+    // Also what was named or put elsewhere since other nodes were moved.
+    CMapNode* const groups[] = {m_Map.CreateNode<CMapNode>("group"), m_Map.CreateNode<CMapNode>("group")};
+    CMapNode* lamp = m_Map.CreateNode<CMapNode>("lamp");
+    const auto isFollowed = [&](int i) {
+        return FindNodeByFullIDPath(*m_Map.GetWorld(), data.GetElement(i)->GetName()).node == lamp;
+    };
+    groups[0]->AddChild(lamp);
+    data.GetElement(1)->SetName(name({groups[0], lamp}));
+    data.GetElement(2)->SetName(name({groups[0], lamp}) + "0");
+    groups[1]->AddChild(lamp);
+    EXPECT_TRUE(isFollowed(1));
+    EXPECT_EQ(data.GetElement(2)->GetName(), name({groups[0], lamp}) + "0") << "another node's";
+    data.Remove(0);
+    groups[0]->AddChild(lamp);
+    EXPECT_TRUE(isFollowed(0));
 }
 
 TEST_F(InstanceTest, TintsAreLaidOverOneAnother) {
