@@ -73,6 +73,8 @@ std::string FollowLinks(std::string native) {
     return native;
 }
 
+bool MayWrite(const std::string& native) { return faccessat(AT_FDCWD, native.c_str(), W_OK, AT_EACCESS) == 0; }
+
 } // namespace
 
 FileStatus GetFileStatus(std::string_view path) {
@@ -236,7 +238,34 @@ bool SetFileWritable(std::string_view path, bool isWritable) {
     struct stat status;
     if (native.empty() || stat(native.c_str(), &status) != 0) return false;
     mode_t mode = isWritable ? status.st_mode | S_IWUSR : status.st_mode & ~mode_t(S_IWUSR | S_IWGRP | S_IWOTH);
+    if (mode == status.st_mode && MayWrite(native)) return true; // as a colleague's file in a shared folder
     return chmod(native.c_str(), mode & 07777) == 0;
+}
+
+// Files are replaced and removed by their folder. One that isn't there yet is made in the next one above it.
+static int CheckFolder(std::string path) {
+    int code = path.empty() ? 0 : ENOENT;
+    while (code == ENOENT && !path.empty()) {
+        path.resize(path.rfind('/'));
+        code = faccessat(AT_FDCWD, (path + '/').c_str(), W_OK | X_OK, AT_EACCESS) == 0 ? 0 : errno;
+    }
+    return code;
+}
+
+bool CanWriteFile(std::string_view path, std::string* error) {
+    const std::string native = FollowLinks(ToNativePath(path));
+    int code = CheckFolder(native);
+    struct stat status;
+    const uid_t user = geteuid();
+    if (code == 0 && user != 0 && stat(native.c_str(), &status) == 0 && user != status.st_uid && !MayWrite(native))
+        code = EPERM;
+    return (code == 0 && !native.empty()) || Failed(error, "write", path, code);
+}
+
+bool CanRemoveFile(std::string_view path, std::string* error) {
+    const std::string native = ToNativePath(path);
+    const int code = CheckFolder(native);
+    return (code == 0 && !native.empty()) || Failed(error, "remove", path, code);
 }
 
 bool CreateFolders(std::string_view path) {

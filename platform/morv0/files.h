@@ -71,6 +71,11 @@ private:
 };
 
 bool SetFileWritable(std::string_view path, bool isWritable);
+
+// Whether the owners and modes on this machine allow it; nothing is tried.
+bool CanWriteFile(std::string_view path, std::string* error = nullptr); // after SetFileWritable; also a new one
+bool CanRemoveFile(std::string_view path, std::string* error = nullptr);
+
 bool CreateFolders(std::string_view path); // with those above it
 
 bool Plat_RemoveFile(std::string_view path); // a file or an empty folder, for good

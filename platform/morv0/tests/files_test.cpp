@@ -127,6 +127,48 @@ TEST_F(Files, AFailedWriteLeavesTheOldFile) {
     EXPECT_EQ(Names("c:/"), std::vector<std::string>{"a.txt"});
 }
 
+TEST_F(Files, RightsAreKnownBeforehand) {
+    workspace.Put("shared/a", "");
+    workspace.Put("locked/a", "");
+    workspace.Put("mine/a", "");
+    const auto allow = [&](const char* name, mode_t mode) { chmod((workspace.path + '/' + name).c_str(), mode); };
+    allow("shared", 0777);
+    allow("locked", 0555);
+    allow("mine/a", 0444);
+    std::string error;
+    for (const char* path : {"c:/mine/a", "c:/mine/new/file"}) {
+        EXPECT_TRUE(CanWriteFile(path, &error)) << error;
+        EXPECT_TRUE(CanRemoveFile(path, &error)) << error;
+    }
+    EXPECT_FALSE(CanWriteFile("c:/mine/a/b", &error));
+    EXPECT_EQ(error, "Cannot write c:/mine/a/b: Not a directory");
+    EXPECT_FALSE(CanWriteFile("c:/../a"));
+
+    const uid_t user = geteuid(), nobody = 65534;
+    if (user == 0) {
+        allow("", 0755);
+        EXPECT_EQ(seteuid(nobody), 0);
+    }
+    if (GetFileStatus("c:/shared/a").exists) { // else temporary files are root's alone
+        EXPECT_EQ(CanWriteFile("c:/shared/a"), user != 0);
+        EXPECT_TRUE(CanRemoveFile("c:/shared/a"));
+        for (const char* path : {"c:/locked/a", "c:/locked/new"}) {
+            EXPECT_FALSE(CanWriteFile(path, &error));
+            EXPECT_EQ(error, std::string("Cannot write ") + path + ": Permission denied");
+            EXPECT_FALSE(CanRemoveFile(path, &error));
+        }
+    }
+    EXPECT_EQ(seteuid(user), 0);
+    allow("shared/a", 0666);
+    if (user == 0) {
+        EXPECT_EQ(seteuid(nobody), 0);
+        EXPECT_EQ(CanWriteFile("c:/shared/a"), GetFileStatus("c:/shared/a").exists);
+        EXPECT_EQ(SetFileWritable("c:/shared/a", true), GetFileStatus("c:/shared/a").exists);
+        EXPECT_EQ(seteuid(user), 0);
+    }
+    allow("locked", 0755);
+}
+
 TEST_F(Files, CopyingRespectsWhatIsThere) {
     std::string large(3'000'000, 'x');
     workspace.Put("from", large);

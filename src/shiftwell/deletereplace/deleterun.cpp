@@ -66,7 +66,7 @@ static bool CheckEntry(CAssetRun& run, const CopyRenameRequest_t& request, const
     };
     run.m_Report.AppendFormat("&nbsp;&nbsp;DELETE: %s<br>\n", entry.sourcePath.c_str());
     return CheckClosed(entry.sourcePath, run.m_Report) && CheckRemapTarget(run, entry) &&
-           CheckTrash(request, entry, &run.m_Report) && CheckFileOperation(deleteFile, request, entry, &run.m_Report);
+           CheckFileOperation(deleteFile, request, entry, &run.m_Report) && CheckDisk(request, entry, &run.m_Report);
 }
 
 static bool ReportDanglingReferences(const CCopyRename_Base& handler, CBufferString& report) {

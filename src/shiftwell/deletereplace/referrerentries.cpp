@@ -63,7 +63,7 @@ bool CheckReferrer(CAssetRun& run, const CopyRenameRequest_t& request, const Cop
     DescribeReferrer(run, entry);
     return CheckClosed(entry.sourcePath, run.m_Report) &&
            CheckFileOperation(EditFileInPlace, request, entry, &run.m_Report) &&
-           entry.handler->CanFixup(request, run.m_Report);
+           CheckDisk(request, entry, &run.m_Report) && entry.handler->CanFixup(request, run.m_Report);
 }
 
 bool RewriteReferrer(CAssetRun& run, const CopyRenameRequest_t& request, const CopyRenameFileEntry_t& entry) {

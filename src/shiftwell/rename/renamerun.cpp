@@ -105,9 +105,18 @@ private:
             (entry.bMove && !CheckClosed(entry.sourcePath, m_Report)) ||
             (isRenamed && !CheckOpenReferrers(entry.sourceName, m_Report)))
             return false;
-        if (entry.bMove && !CheckTrash(m_Request, entry, &m_Report)) return false;
-        return CheckFileOperation(GetOperation(entry), m_Request, entry, &m_Report) &&
+        if (!CheckFileOperation(GetOperation(entry), m_Request, entry, &m_Report)) return false;
+        if (GetOperation(entry) == CopyContentFile && !CanOverwrite(entry))
+            return fail("Destination is read-only", entry.destinationPath);
+        return CheckDisk(m_Request, entry, &m_Report) &&
                (!m_bRenames || entry.handler->CanFixup(MovesFor(entry), m_Report));
+    }
+
+    // A read-only file is replaced only where version control opens it.
+    bool CanOverwrite(const CopyRenameFileEntry_t& entry) const {
+        const char *source = entry.sourcePath.c_str(), *destination = entry.destinationPath.c_str();
+        return m_Request.bUsePerforce || !g_pFullFileSystem->FileExists(destination) ||
+               g_pFullFileSystem->IsFileWritable(destination) || g_pFullFileSystem->IsSameFile(source, destination);
     }
 
     static std::optional<Namesake_t> FindNamesakeThere(const CopyRenameFileEntry_t& entry) {

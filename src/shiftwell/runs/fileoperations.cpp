@@ -318,12 +318,19 @@ bool DeleteContentFile(const CopyRenameSettings_t& settings, const CopyRenameFil
 
 // --- Before the first change ---
 
-bool CheckTrash(const CopyRenameSettings_t& settings, const CopyRenameFileBase_t& file, CBufferString* report) {
-    return file.sourcePath.empty() || !ToNativePath(file.sourcePath).empty() ||
-           (settings.bUsePerforce && g_pP4->GetFileStatus(file.sourcePath.c_str()) == P4_STATUS_CLOSED) ||
-           Fail(report,
-                "There is no trash for this file, since its workspace is no folder of this machine",
-                file.sourcePath);
+bool CheckDisk(const CopyRenameSettings_t& settings, const CopyRenameFileBase_t& file, CBufferString* report) {
+    const CUtlString &source = file.sourcePath, &destination = file.destinationPath;
+    const auto check = [&](bool (*canChange)(std::string_view, std::string*), const CUtlString& path) {
+        std::string problem;
+        // Nobody knows where the workspace is no folder of this machine.
+        return path.empty() || ToNativePath(path).empty() || canChange(path, &problem) ||
+               Fail(report, "The disk doesn't allow this", problem);
+    };
+    if (!check(CanWriteFile, destination)) return false;
+    if (!file.bMove || source.empty()) return true;
+    if (!ToNativePath(source).empty()) return check(CanRemoveFile, source);
+    return (settings.bUsePerforce && g_pP4->GetFileStatus(source.c_str()) == P4_STATUS_CLOSED) ||
+           Fail(report, "There is no trash for this file, since its workspace is no folder of this machine", source);
 }
 
 bool CheckFileOperation(FileOperation_t operation, const CopyRenameSettings_t& settings,

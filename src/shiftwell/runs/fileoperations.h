@@ -38,8 +38,9 @@ bool RemoveMovedFile(const CopyRenameSettings_t& settings, const CopyRenameFileB
 bool DeleteContentFile(const CopyRenameSettings_t& settings, const CopyRenameFileBase_t& file, CBufferString* report,
                        const char* changelistDescription);
 
-// Whether sourcePath can go to the trash, which it does unless version control has all of it.
-bool CheckTrash(const CopyRenameSettings_t& settings, const CopyRenameFileBase_t& file, CBufferString* report);
+// Whether the user may write what the run writes, and whether a moved or deleted file can go to the trash, which it
+// does unless version control has all of it. Ask before the first change.
+bool CheckDisk(const CopyRenameSettings_t& settings, const CopyRenameFileBase_t& file, CBufferString* report);
 // Whether an operation can be carried out, as far as the disk tells. Ask before the first change. Only the lines of one
 // that can't are added to the report.
 using FileOperation_t = bool (*)(const CopyRenameSettings_t& settings, const CopyRenameFileBase_t& file,

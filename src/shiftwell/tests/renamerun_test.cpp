@@ -20,6 +20,8 @@
 #include <fstream>
 #include <gtest/gtest.h>
 #include <regex>
+#include <sys/stat.h>
+#include <unistd.h>
 
 namespace {
 
@@ -274,12 +276,51 @@ TEST(MoveAssets, NothingMovesWhenAReferrerCantBeWritten) {
     }
 }
 
+// Without version control only the disk knows.
+TEST(MoveAssets, NothingMovesWhenTheUserMayNotWriteAReferrer) {
+    Camp camp;
+    const auto before = camp.Snapshot();
+    const uid_t user = geteuid(), nobody = 65534;
+    if (user == 0) { // who may write everything
+        for (const auto& entry : std::filesystem::recursive_directory_iterator(camp.NativePath("")))
+            ASSERT_EQ(chown(entry.path().c_str(), nobody, gid_t(-1)), 0);
+        ASSERT_EQ(chown(camp.NativePath("").c_str(), nobody, gid_t(-1)), 0);
+        ASSERT_EQ(seteuid(nobody), 0);
+    }
+    const std::string folder = camp.NativePath("content/village/scripts");
+    if (chmod(folder.c_str(), 0555) == 0) { // else temporary files are root's alone
+        for (const bool execute : {false, true}) {
+            const Outcome outcome = Move({"smartprops/tent.ksmart"}, Settings(execute, false));
+            EXPECT_FALSE(outcome.succeeded);
+            EXPECT_NE(outcome.report.find("Cannot write c:/content/village/scripts/camp.kdata: Permission denied"),
+                      std::string::npos)
+                << outcome.report;
+            EXPECT_EQ(camp.Snapshot(), before);
+        }
+        chmod(folder.c_str(), 0755);
+    }
+    EXPECT_EQ(seteuid(user), 0);
+}
+
+TEST(MoveAssets, AReadOnlyFileIsOnlyReplacedWithVersionControl) {
+    for (const bool usePerforce : {false, true}) {
+        const Camp camp(usePerforce);
+        std::filesystem::permissions(camp.NativePath("content/village/particles/lamp.kpcf"),
+                                     std::filesystem::perms(0444));
+        const auto before = camp.Snapshot();
+        CopyRenameBatch_t settings = Settings(true, usePerforce);
+        settings.bOverwrite = true;
+        const Outcome outcome = Move({"particles/fire.kpcf", "particles/sparks.kpcf>particles/lamp.kpcf"}, settings);
+        EXPECT_EQ(outcome.succeeded, usePerforce) << outcome.report;
+        EXPECT_EQ(camp.Snapshot() == before, !usePerforce);
+    }
+}
+
 TEST(MoveAssets, WhatCantBeDoneMovesNothing) {
     const struct {
         std::vector<std::string> files;
         const char* message;
     } cases[] = {
-        // Found out before the first change
         {{"particles/fire.kpcf", "materials/ember.kmat>moved/fire.kpcf"}, "already exists - skipping"},
         {{"particles/fire.kpcf>particles/sparks.kpcf", "particles/sparks.kpcf>particles/fire.kpcf"},
          "belongs to a file of the same run, which has to move first"},
@@ -292,20 +333,20 @@ TEST(MoveAssets, WhatCantBeDoneMovesNothing) {
           "materials/ember.kmat>scripts/camp.kdata/ember.kmat",
           "smartprops/tent.ksmart",
           "particles/lamp.kpcf"},
-         "ERROR: Failed to non-p4 copy"},
+         "Cannot write c:/content/village/scripts/camp.kdata/ember.kmat: Not a directory"},
     };
     for (const bool overwrite : {false, true})
         for (const auto& c : cases) {
             if (overwrite && c.files[1].ends_with("lamp.kpcf")) continue;
             const Camp camp;
+            const auto before = camp.Snapshot();
             CopyRenameBatch_t settings = Settings(true, false);
             settings.bOverwrite = overwrite;
             const Outcome outcome = Move(c.files, settings);
             EXPECT_FALSE(outcome.succeeded);
             EXPECT_NE(outcome.report.find(c.message), std::string::npos) << outcome.report;
             EXPECT_EQ(outcome.report.find("SUCCESS</font>"), std::string::npos) << "nothing is compiled";
-            for (const std::string& file : c.files) EXPECT_TRUE(camp.Has(file.substr(0, file.find('>')))) << file;
-            EXPECT_EQ(camp.FindMissingFiles(), "");
+            EXPECT_EQ(camp.Snapshot(), before);
         }
 }
 
@@ -314,11 +355,12 @@ TEST(MoveAssets, WithoutAFolderOfThisMachineThereIsNoTrashButTheSameConflicts) {
     CopyRenameFileBase_t a, b;
     a.sourcePath = "c:/content/village/a.kmat";
     b.sourcePath = "c:/content/village/b.kmat";
+    a.bMove = true;
     a.destinationPath = "c:/content/village/x.kmat";
     b.destinationPath = "c:\\content\\village\\X.kmat";
     SetWorkspaceFolder("");
     CBufferString report;
-    EXPECT_FALSE(CheckTrash({}, a, &report));
+    EXPECT_FALSE(CheckDisk({}, a, &report));
     EXPECT_NE(report.find("There is no trash"), report.npos);
     const CopyRenameFileBase_t* files[] = {&a, &b};
     EXPECT_EQ(FindDestinationConflicts(files)[1], DestinationConflict::Taken);
