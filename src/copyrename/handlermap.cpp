@@ -26,6 +26,12 @@ CCopyRename_HandlerMap::Found CCopyRename_HandlerMap::FindOrMake(Names& names, c
     return {place->second, isNew};
 }
 
+CCopyRename_HandlerMap::Found CCopyRename_HandlerMap::FindOrMakeAdditional(const std::string& name) {
+    auto [place, isNew] = m_AdditionalNames.handlers.try_emplace(name);
+    if (isNew) place->second = Make<CCopyRename_Additional>(m_AdditionalNames, name, g_AdditionalKind);
+    return {place->second, isNew};
+}
+
 CCopyRename_HandlerMap::Found CCopyRename_HandlerMap::GetOrCreateHandler(TextView name,
                                                                          const CCopyRename_Base* referencing) {
     const std::string normalName = NormalizeFileName(name);
@@ -42,11 +48,10 @@ CCopyRename_HandlerMap::Found CCopyRename_HandlerMap::GetOrCreateHandler(TextVie
 }
 
 CCopyRename_HandlerMap::Found CCopyRename_HandlerMap::FindOrCreateAdditional(TextView name) {
-    const std::string normalName = NormalizeFileName(name);
     std::lock_guard lock(m_AdditionalNames.mutex);
-    auto [place, isNew] = m_AdditionalNames.handlers.try_emplace(normalName);
-    if (isNew) StartJob(place->second = Make<CCopyRename_Additional>(m_AdditionalNames, normalName, g_AdditionalKind));
-    return {place->second, isNew};
+    const Found found = FindOrMakeAdditional(NormalizeFileName(name));
+    if (found.isNew) StartJob(found.handler);
+    return found;
 }
 
 CCopyRename_Base* CCopyRename_HandlerMap::FindOrCreateLinked(const LinkedFile_t& file) {
@@ -92,14 +97,11 @@ CUtlVector<CCopyRename_Base*> CCopyRename_HandlerMap::GetAllHandlers() const {
 CCopyRename_Base* CCopyRename_HandlerMap::CloneHandler(const CCopyRename_Base& source) {
     std::vector<std::pair<const CCopyRename_Base*, CCopyRename_Base*>> open; // copies that have no references yet
     const auto copy = [&](const CCopyRename_Base& from) -> CCopyRename_Base* {
-        Found to{};
-        if (from.IsAdditionalFile()) {
-            to = FindOrCreateAdditional(from.m_sFileName);
-        } else {
-            Names& names = NamesOf(from.m_sFileName);
-            std::lock_guard lock(names.mutex);
-            to = FindOrMake(names, from.m_sFileName);
-        }
+        Names& names = from.IsAdditionalFile() ? m_AdditionalNames : NamesOf(from.m_sFileName);
+        std::unique_lock lock(names.mutex);
+        const Found to =
+            from.IsAdditionalFile() ? FindOrMakeAdditional(from.m_sFileName) : FindOrMake(names, from.m_sFileName);
+        lock.unlock();
         if (to.isNew) open.emplace_back(&from, to.handler);
         return to.handler;
     };

@@ -69,6 +69,7 @@ private:
     template <class Handler, class... Arguments>
     Handler* Make(Names& names, const std::string& name, const FileKind_t& kind, const Arguments&... arguments);
     Found FindOrMake(Names& names, const std::string& name);
+    Found FindOrMakeAdditional(const std::string& name);
     void StartJob(CCopyRename_Base* handler);
 
     const Names& NamesOf(const std::string& name) const { return m_Names[std::hash<std::string>()(name) % kParts]; }
