@@ -115,7 +115,6 @@ constexpr Placement kVillage[] = {
     {"light_omni", "color", "255 170 80", "0 -505 110"},
 };
 constexpr Placement kMarketSquare[] = {
-    {"prop_smart", "smartprop", "smartprops/village/market.ksmart", "0 0 0"},
     {"prop_static", "model", "models/village/lantern.kmdl", "90 40 0"},
     {"effect_particles", "effect", "particles/village/torch_fire.kpcf", "90 40 112"},
 };
@@ -134,19 +133,14 @@ std::string MeshNode(const PropBox& box) {
     return Element("CMapMesh", {Child("dmemesh", PropMesh({"wall", {&box, 1}}))});
 }
 
-// `prefab` is another map that is placed in this one; it may be empty.
-std::string MapText(std::span<const Placement> placements, std::span<const PropBox> meshes, const std::string& prefab) {
-    std::vector<std::string> nodes;
-    for (const PropBox& box : meshes) nodes.push_back(MeshNode(box));
-    for (const Placement& placement : placements) nodes.push_back(Entity(placement));
-    if (!prefab.empty())
-        nodes.push_back(
-            Element("CMapPrefab", {Value("origin", "vector3", "0 -180 0"), Value("targetMapPath", "string", prefab)}));
+// `nodes` stand in it beside the entities.
+std::string MapText(std::vector<std::string> nodes, std::span<const Placement> entities, bool isPrefab) {
+    for (const Placement& entity : entities) nodes.push_back(Entity(entity));
     const std::string world = Element("CMapWorld", {Children("children", nodes)});
     return ElementDocument(
         "kmap",
         35,
-        Element("CMapRootElement", {Value("isprefab", "bool", prefab.empty() ? "1" : "0"), Child("world", world)}));
+        Element("CMapRootElement", {Value("isprefab", "bool", isPrefab ? "1" : "0"), Child("world", world)}));
 }
 
 // A texture made from one picture, or from a sheet of them.
@@ -205,7 +199,14 @@ std::vector<ContentFile> VillageMod() {
         add(std::string("models/village/") + prop.name + ".dmx", PropScene(prop));
         add(std::string("models/village/") + prop.name + ".kmdl", PropModel(prop));
     }
-    add("maps/village.kmap", MapText(kVillage, kWalls, "maps/prefabs/market_square.kmap"));
-    add("maps/prefabs/market_square.kmap", MapText(kMarketSquare, {}, ""));
+    std::vector<std::string> nodes;
+    for (const PropBox& wall : kWalls) nodes.push_back(MeshNode(wall));
+    nodes.push_back(Element(
+        "CMapPrefab",
+        {Value("origin", "vector3", "0 -180 0"), Value("targetMapPath", "string", "maps/prefabs/market_square.kmap")}));
+    add("maps/village.kmap", MapText(nodes, kVillage, false));
+    const std::string market =
+        Element("CMapSmartProp", {Value("smartPropFilename", "string", "smartprops/village/market.ksmart")});
+    add("maps/prefabs/market_square.kmap", MapText({market}, kMarketSquare, true));
     return files;
 }

@@ -5,17 +5,27 @@
 
 #include <set>
 
+static const MapHelperType* FindHelperType(const char* name) {
+    for (const MapHelperType& helper : GetMapDocTypes().helpers)
+        if (K_stricmp_fast(helper.name, name) == 0) return &helper;
+    return nullptr;
+}
+
 std::unique_ptr<CBaseHelper> CreateMapHelper(const CFGDClassHelper& description, CMapNode& owner,
                                              MapHelperLevel level) {
-    for (const MapHelperType& helper : GetMapDocTypes().helpers) {
-        if (K_stricmp_fast(helper.name, description.name) != 0) continue;
-        const bool isWanted = level != MapHelperLevel::None && helper.level <= level;
-        return isWanted && helper.create ? helper.create(description, owner) : nullptr;
+    if (const MapHelperType* helper = FindHelperType(description.name.Get())) {
+        const bool isWanted = level != MapHelperLevel::None && helper->level <= level;
+        return isWanted && helper->create ? helper->create(description, owner) : nullptr;
     }
     static std::set<std::string> reported;
     if (level == MapHelperLevel::ForEditing && reported.insert(LowerText(description.name)).second)
         Warning("Can't find helper '%s' - fgd error?\n", description.name.Get());
     return nullptr;
+}
+
+void AttachEditorHelper(CMapNode& owner, const char* name, const KeyValues3& settings) {
+    if (FindHelperType(name))
+        owner.AttachHelper(CreateMapHelper({name, {}, settings}, owner, MapHelperLevel::ForEditing));
 }
 
 void AttachEditorModel(CMapNode& owner, const char* model) {

@@ -58,8 +58,7 @@ void CMapPathNode::DoTransform(const KMatrix& matrix, bool withChildren) {
 }
 
 void CMapPathNode::CreateHelpers() {
-    if (HasOwnTangents())
-        AttachHelper(CreateMapHelper({"pathTangents", {}, KeyValues3()}, *this, MapHelperLevel::ForEditing));
+    if (HasOwnTangents()) AttachEditorHelper(*this, "pathTangents");
     CMapEntity::CreateHelpers();
 }
 

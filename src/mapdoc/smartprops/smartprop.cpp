@@ -36,10 +36,7 @@ bool CMapSmartProp::CarriesTransforms() const {
     return document && !document->AreProceduralUpdatesEnabled();
 }
 
-void CMapSmartProp::CreateHelpers() {
-    AttachHelper(
-        CreateMapHelper({"smartPropConfigurationHelper", {}, KeyValues3()}, *this, MapHelperLevel::ForEditing));
-}
+void CMapSmartProp::CreateHelpers() { AttachEditorHelper(*this, "smartPropConfigurationHelper"); }
 
 // --- The definition -------------------------------------------------------------------------------------
 

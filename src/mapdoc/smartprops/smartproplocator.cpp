@@ -43,7 +43,7 @@ void CMapSmartPropLocator::CreateHelpers() {
         for (int i = 0; i < 6; ++i)
             settings.SetMemberBool(CUtlString::CreateFormatted("enable_handle_%s", kSides[i]).Get(),
                                    Allows(SIZER_MIN_X << i));
-        AttachHelper(CreateMapHelper({"box_oriented", {}, settings}, *this, MapHelperLevel::ForEditing));
+        AttachEditorHelper(*this, "box_oriented", settings);
     } else if (m_nLocatorType == int(SmartPropLocatorType_t::ROTATOR)) {
         settings.SetMemberString("angle_key", "editValue");
         settings.SetMemberString("radius_key", "displayScale");
@@ -54,7 +54,7 @@ void CMapSmartPropLocator::CreateHelpers() {
             settings.SetMemberFloat("max_angle", m_vExtentsMax.x);
         }
         settings.SetMemberColor("color", {170, 170, 110, 43});
-        AttachHelper(CreateMapHelper({"axisrotate", {}, settings}, *this, MapHelperLevel::ForEditing));
+        AttachEditorHelper(*this, "axisrotate", settings);
     }
 }
 

@@ -142,10 +142,12 @@ TEST(Library, EvaluatesTheSampleContent) {
     ASSERT_TRUE(host) << errors;
     host->FillGlobals();
 
-    const char* cargo = "\\* 0 0 0, (crate|barrel) 0 0 0";
-    const char* fence = "fence 0 0 0, fence 64 0 0, fence 128 0 0, fence 192 0 0";
-    const std::pair<const char*, std::string> props[] = {
-        {"cargo", cargo}, {"fence_row", fence}, {"market", std::string("market_stall 0 0 0, ") + cargo + ", " + fence}};
+    const std::pair<const char*, const char*> props[] = {
+        {"cargo", "\\* 0 0 0, (crate|barrel) 0 0 0"},
+        {"fence_row", "fence 0 0 0, fence 64 0 0, fence 128 0 0, fence 192 0 0"},
+        {"market",
+         "market_stall 0 0 0, \\* -90 0 0, (crate|barrel) -90 0 0, "
+         "fence -128 -60 0, fence -64 -60 0, fence 0 -60 0, fence 64 -60 0"}};
     CSmartPropLibrary library;
     for (const auto& [name, places] : props) {
         const CSmartPropDefinition* prop = library.Load("smartprops/village/" + std::string(name), &errors);

@@ -1,3 +1,4 @@
+#include "common/tests/logcapture.h"
 #include "content/content.h"
 #include "mapdoc/boxes/box.h"
 #include "mapdoc/cables/cable.h"
@@ -35,7 +36,9 @@ struct Village : testing::Test {
         EXPECT_TRUE(host) << problem;
         host->FillGlobals();
         scene.emplace();
+        const LogCapture log;
         EXPECT_TRUE(scene->Open("maps/village.kmap"));
+        EXPECT_EQ(log.text, "");
     }
     ~Village() override {
         scene.reset();
@@ -293,9 +296,9 @@ TEST_F(Village, TilesShowModelsInTheMaterialsOfTheirFace) {
                 }));
         return found;
     };
-    const int roofs = count(0, kRoof);
+    const int roofs = count(0, kRoof), cloths = count(0, kCloth);
     EXPECT_EQ(count(1, kRoof), roofs - 1) << "the face is still there, to cast shadows";
-    EXPECT_EQ(count(1, kCloth), 1);
+    EXPECT_EQ(count(1, kCloth), cloths + 1);
     EXPECT_EQ(count(0, kRoof), roofs);
 
     mesh->SetOrigin({0, 0, 1000}); // above everything else
