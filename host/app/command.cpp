@@ -35,7 +35,7 @@ Command ParseCommand(std::span<const char* const> arguments) {
             command.error = "unknown option " + argument;
     }
     if (!command.error.empty()) return command;
-    if (words.empty()) {
+    if (words.empty() || words[0].empty()) {
         command.error = "which folder?";
         return command;
     }

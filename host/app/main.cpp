@@ -5,6 +5,7 @@
 #include "app/main_window.h"
 #include "app/tool_module.h"
 #include "content/content.h"
+#include "standin/display.h"
 #include "standin/host.h"
 #include "standin/p4.h"
 
@@ -26,7 +27,9 @@ int main(int argc, char** argv) {
     if (command.kind == Command::Help) return std::fputs(kUsage, stdout), 0;
     if (command.kind == Command::WriteSample) {
         CUtlString problem = WriteSampleWorkspace(command.folder);
-        if (problem.empty() && !CreateDepot(command.folder, &problem)) std::filesystem::remove_all(command.folder);
+        std::error_code ignored; // what went wrong before is told
+        if (problem.empty() && !CreateDepot(command.folder, &problem))
+            std::filesystem::remove_all(command.folder, ignored);
         return problem.empty() ? 0 : Fail(problem);
     }
 
@@ -37,6 +40,7 @@ int main(int argc, char** argv) {
 
     std::string error;
     if (command.kind == Command::OpenWindow) {
+        if (!HasDisplay()) return Fail("there is no display to open a window on");
         QApplication application(argc, argv);
         SetToolStyle(application);
         std::unique_ptr<ToolModule> tool = ToolModule::Load(&error);

@@ -10,6 +10,7 @@
 #include <QMenu>
 #include <QStyleFactory>
 #include <QToolBar>
+#include <QToolButton>
 
 namespace {
 
@@ -47,6 +48,9 @@ void MainWindow::AddOperations(const StandInHost& host, IShiftwellSystem& system
     bar->setIconSize({20, 20});
     bar->setToolButtonStyle(Qt::ToolButtonTextBesideIcon);
     bar->setContextMenuPolicy(Qt::PreventContextMenu); // it would offer to hide the bar
+    // Qt's own picture of what opens the rest of a bar in a narrow window is black.
+    if (auto* rest = bar->findChild<QToolButton*>("qt_toolbar_ext_button"))
+        rest->setIcon(QIcon("game:tools/images/common/dropdown_menu_right.png"));
     for (const auto& operation : kOperations) {
         QAction* action =
             bar->addAction(QIcon(QString("game:tools/images/%1.png").arg(operation.icon)), tr(operation.label));

@@ -34,6 +34,8 @@ std::string WriteSampleWorkspace(const std::string& folder) {
             else
                 WriteWholeFile(path, file.data, &error);
         }
-    if (!error.empty()) std::filesystem::remove_all(ToNativePath(root)); // half a workspace would be opened next time
+    std::error_code ignored; // there may be nothing yet
+    // Half a workspace would be opened next time.
+    if (!error.empty()) std::filesystem::remove_all(ToNativePath(root), ignored);
     return error;
 }

@@ -3,6 +3,7 @@
 // any more. F lets loose props fall, and stops them.
 
 #include "mapdoc/editoroptions.h"
+#include "standin/display.h"
 #include "standin/host.h"
 #include "standin_render/compositor/compositor.h"
 #include "standin_render/painter/painter.h"
@@ -11,6 +12,7 @@
 #include <cstdio>
 #include <QApplication>
 #include <QImage>
+#include <QImageWriter>
 #include <QMouseEvent>
 #include <QPainter>
 #include <QWidget>
@@ -132,7 +134,7 @@ int main(int argc, char** argv) {
     std::vector<const char*> names; // the workspace and the map or model
     const char* pictureFile = nullptr;
     Collision collision = Collision::Hidden;
-    bool isUnderstood = true, propsFall = false;
+    bool isUnderstood = true, isHelpWanted = false, propsFall = false;
     for (int i = 1; i < argc; ++i) {
         const std::string_view word = argv[i];
         if (word == "--picture" && i + 1 < argc)
@@ -143,23 +145,26 @@ int main(int argc, char** argv) {
             collision = Collision::Alone;
         else if (word == "--fall")
             propsFall = true;
+        else if (word == "--help" || word == "-h")
+            isHelpWanted = true;
         else
-            names.push_back(argv[i]), isUnderstood &= !word.starts_with("--");
+            names.push_back(argv[i]), isUnderstood &= !word.starts_with("-");
     }
-    if (!isUnderstood || names.size() != 2) {
+    if (isHelpWanted || !isUnderstood || names.size() != 2) {
         std::fputs(
             "shiftwell-view [OPTION…] ROOT FILE   show a map or model of the workspace, such as maps/village.kmap\n"
             "    --picture FILE     write a picture of it instead\n"
             "    --collision        with what the game collides with, or\n"
             "    --collision-only   that alone\n"
             "    --fall             let loose props fall\n",
-            stderr);
-        return 2;
+            isHelpWanted ? stdout : stderr);
+        return isHelpWanted ? 0 : 2;
     }
     CUtlString problem;
     const std::unique_ptr<StandInHost> host = StandInHost::Open(names[0], {}, &problem);
     if (!host) return Fail(problem);
     host->FillGlobals();
+    if (!pictureFile && !HasDisplay()) return Fail("There is no display for a window; --picture needs none");
     std::string error;
     const std::unique_ptr<ScenePainter> painter = ScenePainter::Create(&error);
     if (!painter) return Fail(error);
@@ -177,7 +182,9 @@ int main(int argc, char** argv) {
         for (int i = 0; i < 50; ++i) scene.Update(0.1f); // so that smoke has risen
         const ToolView_t camera = orbit.GetView(kWidth, kHeight);
         const Picture_t picture = painter->Paint(camera, scene.GetWorlds(camera));
-        return ToImage(picture).save(pictureFile) ? 0 : Fail(std::string("Can't write ") + pictureFile);
+        QImageWriter writer(pictureFile);
+        if (writer.write(ToImage(picture))) return 0;
+        return Fail(std::string("Can't write ") + pictureFile + ": " + writer.errorString().toStdString());
     }
 
     QApplication application(argc, argv);

@@ -17,6 +17,7 @@ TEST(HostProgram, AnswersEachCommandWithAnExitCodeAndOneLine) {
     std::string folder = testing::TempDir() + "app-XXXXXX";
     ASSERT_TRUE(mkdtemp(folder.data()));
     const std::string sample = folder + "/sample", missing = folder + "/missing", crate = "models/village/crate.kmdl";
+    for (const char* variable : {"DISPLAY", "WAYLAND_DISPLAY", "QT_QPA_PLATFORM"}) unsetenv(variable);
 
     const struct {
         std::vector<std::string> arguments;
@@ -28,6 +29,8 @@ TEST(HostProgram, AnswersEachCommandWithAnExitCodeAndOneLine) {
         {{"--unknown", sample}, 2, "", "unknown option --unknown"},
         {{"--sample", sample}, 0, "", ""},
         {{"--sample", sample}, 1, "", "exists already"},
+        {{"--sample", sample + "/gameinfo.gi/new"}, 1, "", "can't create the folder"},
+        {{sample}, 1, "", "there is no display"},
         {{missing}, 1, "", missing},
         {{missing, "copy", crate, "props"}, 1, "", missing},
         {{sample, "shuffle", crate, "props"}, 2, "", "unknown operation shuffle"},
