@@ -5,6 +5,7 @@
 #include "app/main_window.h"
 #include "app/tool_module.h"
 #include "content/content.h"
+#include "morv0/text.h"
 #include "standin/display.h"
 #include "standin/host.h"
 #include "standin/p4.h"
@@ -14,7 +15,8 @@
 #include <QApplication>
 
 static int Fail(const std::string& problem) {
-    std::fprintf(stderr, "shiftwell-host: %s\n", problem.c_str());
+    // Outside the workspace, users know files by the machine's names.
+    std::fprintf(stderr, "shiftwell-host: %s\n", ReplaceText(problem, " z:/", " /").c_str());
     return 1;
 }
 

@@ -17,6 +17,7 @@
 #include <set>
 #include <shared_mutex>
 #include <unordered_map>
+#include <unordered_set>
 
 namespace {
 
@@ -87,7 +88,7 @@ public:
     }
 
     void GetAllAssets(CUtlVector<IAsset*>* out, bool withCompiledOnly) override {
-        FindNewFiles();
+        FindChangedFiles();
         const size_t first = out->size();
         {
             std::shared_lock lock(m_Mutex);
@@ -164,18 +165,29 @@ private:
         });
     }
 
-    // Other programs don't tell of theirs.
-    void FindNewFiles() {
+    // Other programs don't tell which files they add and remove.
+    void FindChangedFiles() {
         Scan();
-        std::vector<std::string> found;
-        for (const WorkspaceMod& mod : m_Mods) {
-            const std::string folder = "c:/content/" + mod.name;
+        std::vector<std::string> changed;
+        std::unordered_set<const Asset*> seen;
+        for (int mod = 0; mod < int(m_Mods.size()); ++mod) {
+            const std::string folder = "c:/content/" + m_Mods[mod].name;
             ListFilesBelow(folder, [&](std::string_view path) {
-                const Asset* known = IsHidden(path) ? nullptr : Find(LowerText(path));
-                if (!IsHidden(path) && !(known && known->m_bHasSource)) found.push_back(ComposeFileName(folder, path));
+                if (IsHidden(path)) return;
+                const Asset* known = Find(LowerText(path));
+                if (!known || !known->m_bHasSource)
+                    changed.push_back(ComposeFileName(folder, path));
+                else if (known->m_nMod == mod)
+                    seen.insert(known);
             });
         }
-        for (const std::string& path : found) NotifyPathChanged(path.c_str());
+        {
+            std::shared_lock lock(m_Mutex);
+            for (auto [name, asset] : m_ByName)
+                if (asset->m_bHasSource && !seen.contains(asset) && !GetFileStatus(asset->m_SourceFile).exists)
+                    changed.push_back(asset->m_SourceFile);
+        }
+        for (const std::string& path : changed) NotifyPathChanged(path.c_str());
     }
 
     static bool IsHidden(std::string_view path) { return path[0] == '.' || path.find("/.") != path.npos; }

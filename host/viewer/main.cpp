@@ -11,10 +11,13 @@
 
 #include <cstdio>
 #include <QApplication>
+#include <QBuffer>
+#include <QFileInfo>
 #include <QImage>
 #include <QImageWriter>
 #include <QMouseEvent>
 #include <QPainter>
+#include <QSaveFile>
 #include <QWidget>
 #include <ranges>
 #include <string_view>
@@ -58,6 +61,16 @@ QImage ToImage(const Picture_t& picture) {
                   picture.width * 4,
                   QImage::Format_RGBA8888)
         .copy();
+}
+
+// Empty, or what went wrong; an older picture is still there then.
+QString SavePicture(const QImage& image, const QString& name) {
+    QBuffer picture;
+    QImageWriter writer(&picture, QFileInfo(name).suffix().toLatin1());
+    if (!writer.write(image)) return writer.errorString();
+    QSaveFile file(name);
+    const bool isSaved = file.open(QIODevice::WriteOnly) && file.write(picture.data()) >= 0 && file.commit();
+    return isSaved ? QString() : file.errorString();
 }
 
 enum class Collision { Hidden, Shown, Alone };
@@ -182,9 +195,8 @@ int main(int argc, char** argv) {
         for (int i = 0; i < 50; ++i) scene.Update(0.1f); // so that smoke has risen
         const ToolView_t camera = orbit.GetView(kWidth, kHeight);
         const Picture_t picture = painter->Paint(camera, scene.GetWorlds(camera));
-        QImageWriter writer(pictureFile);
-        if (writer.write(ToImage(picture))) return 0;
-        return Fail(std::string("Can't write ") + pictureFile + ": " + writer.errorString().toStdString());
+        const QString reason = SavePicture(ToImage(picture), pictureFile);
+        return reason.isEmpty() ? 0 : Fail(std::string("Can't write ") + pictureFile + ": " + reason.toStdString());
     }
 
     QApplication application(argc, argv);

@@ -87,6 +87,27 @@ TEST(AssetSystem, FindsReferencesInAnyKindOfFile) {
     EXPECT_EQ(Names("models/door.kmdl", &IAsset::GetWeakReferencers), "models/house.kmdl ");
 }
 
+TEST(AssetSystem, ListsWhatOtherProgramsHaveLeft) {
+    TestWorkspace workspace(kFiles);
+    Listener listener;
+    g_pAssetSystem->AddAssetFileListener(&listener);
+    EXPECT_TRUE(g_pAssetSystem->FindAsset("models/door.kmdl"));
+    const char *from = "c:/content/village/models/door.kmdl", *to = "c:/content/village/models/gate.kmdl";
+    ASSERT_TRUE(g_pFullFileSystem->CopyFile(from, nullptr, to, true));
+    ASSERT_TRUE(g_pFullFileSystem->RemoveFile(from));
+    for (int i = 0; i < 2; ++i) {
+        CUtlVector<IAsset*> assets;
+        g_pAssetSystem->GetAllAssets(&assets, false);
+        const auto isListed = [&](TextView name) {
+            return std::ranges::any_of(assets, [&](const IAsset* asset) { return name == asset->GetName(); });
+        };
+        EXPECT_TRUE(isListed("models/gate.kmdl"));
+        EXPECT_FALSE(isListed("models/door.kmdl"));
+    }
+    EXPECT_EQ(listener.text, "models/gate.kmdl 1 models/door.kmdl 2 ");
+    g_pAssetSystem->RemoveAssetFileListener(&listener);
+}
+
 TEST(AssetSystem, LearnsOfMovedFilesWhenItIsTold) {
     TestWorkspace workspace(kFiles);
     Listener listener;
