@@ -5,6 +5,7 @@
 #include "animgraphdoclib/graphwalk.h"
 #include "animgraphdoclib/motion/motionnodebuilder.h"
 #include "animgraphdoclib/parametermanager.h"
+#include "animgraphdoclib/subgraphnode.h"
 
 #include <algorithm>
 
@@ -29,20 +30,37 @@ CAnimGraphDoc_Node* CAnimGraphDoc_NodeManager::AddNode(CAnimGraphDoc_Node* node)
     return TakeNode(node);
 }
 
-// The containers around these nodes may have got another boundary.
+// The containers around these nodes may have got another boundary, also those in files that only undo or a window
+// holds.
 void CAnimGraphDoc_NodeManager::UpdateContainers(const CAnimGraphDoc_Node* changed) const {
     if (!GetOwner() || !dynamic_cast<const CAnimGraphDoc_ProxyNodeBase*>(changed)) return;
-    ForEachNode(GetOwner()->m_Graph, [this](CAnimGraphDoc_Node& node, const CAnimNodePath&) {
+    auto update = [this](CAnimGraphDoc_Node& node, const CAnimNodePath&) {
         auto* container = dynamic_cast<CAnimGraphDoc_ContainerNodeBase*>(&node);
         if (container && container->GetNodeManager() == this) container->LinkBoundaryNodes();
-    });
+    };
+    for (const CAnimGraphDoc_SubGraph* file : GetOwner()->m_pSubGraphManager->GetLoadedSubGraphs())
+        ForEachNode(*file, update);
+    ForEachNode(GetOwner()->m_Graph, update);
+}
+
+// Also those inside of a group.
+static void FindEmptySubGraphs(CAnimGraphDoc_Node& node, std::vector<CAnimGraphDoc_SubGraphNode*>& empty) {
+    auto* subGraph = dynamic_cast<CAnimGraphDoc_SubGraphNode*>(&node);
+    if (subGraph && !subGraph->GetSubGraph()) empty.push_back(subGraph);
+    if (auto* group = dynamic_cast<CAnimGraphDoc_GroupNode*>(&node))
+        for (CAnimGraphDoc_ContainerNodeBase* inside : group->m_nodeMgr.GetContainerNodes())
+            FindEmptySubGraphs(*inside, empty);
 }
 
 // Whatever it knew of its former place is gone.
 CAnimGraphDoc_Node* CAnimGraphDoc_NodeManager::TakeNode(CAnimGraphDoc_Node* node) {
     m_nodes.Value(m_nodes.FindOrInsert(node->m_nNodeID, HashKey(node->m_nNodeID))) = node;
     SetParamProviderOf(*node, m_pParamProvider.Get());
+    // Where they were copied from, they may have been refused as parts of their own file.
+    std::vector<CAnimGraphDoc_SubGraphNode*> empty;
+    FindEmptySubGraphs(*node, empty);
     node->SetOwner(GetOwner());
+    for (CAnimGraphDoc_SubGraphNode* subGraph : empty) subGraph->ReloadSubGraph();
     UpdateContainers(node);
     return node;
 }

@@ -89,10 +89,11 @@ void CAnimGraphDoc_SubGraphManager::TakeContent(const CAnimGraphDoc_SubGraphMana
     std::vector<std::pair<CAnimGraphDoc_SubGraphHandle, const CAnimGraphDoc_SubGraph*>> files;
     for (const auto& [name, entry] : other.m_SubGraphs)
         if (m_SubGraphs.contains(name)) files.emplace_back(MakeHandle(name), entry.subGraph.get());
-    // While only some of them have changed, one could seem to contain itself. Empty ones don't.
-    for (const auto& [file, content] : files) file.m_pSubGraph->m_nodeManager = {};
+    // While only some of them have changed, one could seem to contain itself, or to have no inputs. Outside of the
+    // document, their nodes still show the other's files.
+    for (const auto& [file, content] : files) file.m_pSubGraph->SetOwner(nullptr);
     for (const auto& [file, content] : files) *file.m_pSubGraph = *content;
-    for (const auto& [file, content] : files) file.m_pSubGraph->SetOwner(m_pOwner.Get()); // links what is inside
+    for (const auto& [file, content] : files) file.m_pSubGraph->SetOwner(m_pOwner.Get());
 }
 
 void CAnimGraphDoc_SubGraphManager::SetAsideAllBut(const CAnimGraphDoc_SubGraphManager& other) {

@@ -52,6 +52,14 @@ struct AnimGraphDocCopies : testing::Test {
         group->m_conditions.AddCondition("CAnimGraphDoc_ParameterCondition");
         sequence->AddParamSpan(speed);
     }
+    // "around.ksubgrph", whose node 1 shows the inner one.
+    void WriteOuterSubGraph() const {
+        std::string outer = workspace.Read("content/village/inner.ksubgrph");
+        outer.replace(outer.find("SequenceNode\""),
+                      strlen("SequenceNode\""),
+                      "SubGraphNode\" m_subGraphFilename = \"inner.ksubgrph\"");
+        workspace.Write("content/village/around.ksubgrph", outer);
+    }
     static CAnimGraphDoc_NodeConnection ConnectionTo(uint32_t node) {
         return {AnimNodeID(node), AnimNodeOutputID(node)};
     }
@@ -141,19 +149,15 @@ TEST_F(AnimGraphDocCopies, BringSubGraphsBackInPlace) {
 // A window shows the sub-graph, undo goes back to before it was used, and then somebody uses it again. What uses the
 // parameter may be in another one inside.
 TEST_F(AnimGraphDocCopies, SubGraphsBringTheirParametersBack) {
-    std::string outer = workspace.Read("content/village/inner.ksubgrph");
-    outer.replace(outer.find("SequenceNode\""),
-                  strlen("SequenceNode\""),
-                  "SubGraphNode\" m_subGraphFilename = \"inner.ksubgrph\"");
-    workspace.Write("content/village/outer.ksubgrph", outer);
+    WriteOuterSubGraph();
     CUtlVector<CUtlString> errors;
-    const CAnimGraphDoc_SubGraphHandle held = graph->GetSubGraphManager().LoadAnimGraphFile("outer.ksubgrph", errors);
+    const CAnimGraphDoc_SubGraphHandle held = graph->GetSubGraphManager().LoadAnimGraphFile("around.ksubgrph", errors);
     subGraph->GetSubGraph()->m_nodeManager.FindNode<CAnimGraphDoc_SequenceNode>(AnimNodeID(1))->AddParamSpan(speed);
     for (int i = 0; i < 2; ++i) {
         *graph = *CreateAnimGraphDoc();
         EXPECT_FALSE(graph->GetParameterManager().GetParameterByID(speed));
         auto* node = nodes.CreateNode<CAnimGraphDoc_SubGraphNode>();
-        node->SetSubGraphFilename("outer.ksubgrph");
+        node->SetSubGraphFilename("around.ksubgrph");
         node->ReloadSubGraph();
         EXPECT_EQ(node->GetSubGraph(), held.m_pSubGraph);
         const CAnimParameterBase* parameter = graph->GetParameterManager().GetParameterByID(speed);
@@ -166,6 +170,30 @@ TEST_F(AnimGraphDocCopies, SubGraphsBringTheirParametersBack) {
     *graph = *CreateAnimGraphDoc();
     *graph = *without;
     EXPECT_FALSE(graph->GetParameterManager().GetParameterByID(speed)) << "redo is exact";
+}
+
+// A sub-graph may have several input nodes, of which one counts.
+TEST_F(AnimGraphDocCopies, SubGraphsInsideKeepTheirInputNode) {
+    WriteOuterSubGraph();
+    subGraph->SetSubGraphFilename("around.ksubgrph");
+    subGraph->ReloadSubGraph();
+    CUtlVector<CUtlString> errors;
+    const CAnimGraphDoc_SubGraphHandle held = graph->GetSubGraphManager().LoadAnimGraphFile("around.ksubgrph", errors);
+    auto inner = [&] { return held.m_pSubGraph->m_nodeManager.FindNode<CAnimGraphDoc_SubGraphNode>(AnimNodeID(1)); };
+    CAnimGraphDoc_GroupInputNode input;
+    for (uint32_t id : {9, 5}) {
+        input.m_nNodeID = AnimNodeID(id);
+        inner()->GetNodeManager()->AddNodeCopy(input);
+    }
+    auto copy = CreateAnimGraphDoc();
+    *copy = *graph;
+    *graph = *copy;
+    EXPECT_EQ(inner()->m_inputNodeID, AnimNodeID(9));
+
+    // Also while only a window shows the file around it.
+    *graph = *CreateAnimGraphDoc();
+    inner()->GetNodeManager()->RemoveNode(AnimNodeID(9));
+    EXPECT_EQ(inner()->m_inputNodeID, AnimNodeID(5));
 }
 
 // An editor makes a place first, and then chooses what comes there.

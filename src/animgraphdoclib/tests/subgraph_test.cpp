@@ -117,6 +117,13 @@ TEST_F(AnimGraphDocSubGraphs, RefuseCopiesOfTheirOwnNode) {
     EXPECT_FALSE(copy->GetSubGraph());
     outer.RefreshLocalParametersAndTags();
     EXPECT_EQ(node->GetSubGraph(), &outer);
+
+    // Copied out again, here within a group, it shows the file.
+    CAnimGraphDoc_GroupNode group;
+    group.m_nNodeID = AnimNodeID(7);
+    group.m_nodeMgr.AddNodeCopy(*copy);
+    const auto* added = static_cast<CAnimGraphDoc_GroupNode*>(graph->m_nodeManager.AddNodeCopy(group));
+    EXPECT_EQ(added->m_nodeMgr.FindNode<CAnimGraphDoc_SubGraphNode>(copy->m_nNodeID)->GetSubGraph(), &outer);
 }
 
 TEST_F(AnimGraphDocSubGraphs, OnlyCountWhileANodeShowsThem) {
