@@ -71,9 +71,10 @@ void CMapTerrainGroupBase::SyncInputs() {
     QueueUpdate();
 }
 
-// A file may have been written by hand.
+// A file may have been written by hand. Undo brings the inputs back by itself, maybe before what is inside is complete.
 void CMapTerrainGroupBase::OnAddedToMapDoc(CMapDoc* document) {
     CMapTerrainElement::OnAddedToMapDoc(document);
+    if (g_pDataModel->IsUndoing()) return;
     const CDisableUndo disableUndo;
     if (!GetContent<CMapTerrainGroupInputs>(*this).empty()) SyncInputs();
 }

@@ -146,6 +146,18 @@ TEST_F(TerrainGroupTest, InputsFollowTheNamesInside) {
     EXPECT_EQ(m_pGroup->m_Inputs[0].FindLayer(*m_pGroup), nullptr);
     g_pDataModel->Undo();
     EXPECT_EQ(m_pGroup->m_Inputs[1].FindLayer(*m_pGroup), layer);
+
+    CMapNode* const sources[] = {m_pGroup};
+    CMapTerrainGroup* copy = nullptr;
+    {
+        const CUndoScope undo("Copy Without Inputs");
+        copy = static_cast<CMapTerrainGroup*>(m_Map.CloneObjects(sources)[0]);
+        m_Map.DeleteNode(copy->GetChildNodes()[0]);
+    }
+    EXPECT_TRUE(copy->m_Inputs.empty());
+    g_pDataModel->Undo();
+    g_pDataModel->Redo();
+    EXPECT_TRUE(copy->m_Inputs.empty());
 }
 
 TEST_F(TerrainGroupTest, LayersAreReadThroughItsBorder) {
