@@ -242,8 +242,8 @@ public:
         return nullptr;
     }
 
-    // Takes the child from where it is. False for null, for what is a child already, and for what would make a circle.
-    // Instances give it to what they show.
+    // Takes the child from where it is. False for null, for what is a child already, for what would make a circle, and
+    // for a part of another node, such as a handle. Instances give it to what they show.
     virtual bool AddChild(CMapNode* child);
     void RemoveChild(CMapNode* child); // which then stands alone
     void RenameNode(const char* name);
@@ -421,8 +421,8 @@ public:
     virtual CMapNode* GetEntityNode() { return nullptr; }                          // that it belongs to
 
     virtual bool ShouldSaveToFile() const { return true; }
-    virtual bool SavesPreview() const { return true; } // of proxies: the instance that shows what was chosen
-    virtual bool CanClone() const { return true; }
+    virtual bool SavesPreview() const { return true; }  // of proxies: the instance that shows what was chosen
+    virtual bool CanClone() const { return true; }      // false: it is a part of its parent, which makes it by itself
     virtual bool LoadsIfNested() const { return true; } // is there when its map is a prefab of a prefab
     virtual int GetChildInsertIndex(const CMapNode* /*child*/) const { return -1; } // -1: at the end
     // Before a copy is placed, which the user drags this far.

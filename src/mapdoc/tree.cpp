@@ -123,6 +123,7 @@ static std::vector<std::pair<DmElementHandle_t, std::vector<int>>> FindViews(CMa
 
 bool CMapNode::AddChild(CMapNode* child) {
     if (!child || child->m_pParent == this || IsInside(child) || !AcceptsChild(*child)) return false;
+    if (child->m_pParent && !child->CanClone()) return false;           // its parent would make another one
     if (child->ShouldSaveToFile() && !ShouldSaveToFile()) return false; // it would be in no file
     CMapWorld* world = GetOwningWorld();
     CMapNode* oldParent = child->m_pParent;

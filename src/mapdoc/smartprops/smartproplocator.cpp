@@ -128,7 +128,15 @@ void CMapSmartProp::SyncLocators() {
         if (!node->GetParent()) document->AddNode(node, this);
     }
     if (!keepsChildren)
-        for (const auto& [key, node] : unused) document->DeleteNode(node);
+        for (const auto& [key, node] : unused) {
+            if (!known.contains(key)) {
+                document->DeleteNode(node);
+            } else { // undo has brought it back beside its successor, and may do so again
+                const DmElementHandle_t handle = node->GetHandle();
+                RemoveChild(node);
+                g_pDataModel->HideElement(handle);
+            }
+        }
     m_bUpdatingLocators = false;
 }
 

@@ -547,10 +547,13 @@ TEST_F(SmartPropTest, EditsOfHandlesCanBeUndone) {
     }
     m_Map.FrameUpdate();
     EXPECT_EQ(Places(*prop), "a 0 0 0;");
-    g_pDataModel->Undo();
-    m_Map.FrameUpdate();
-    EXPECT_EQ(Places(*prop), "a 10 0 0;");
-    EXPECT_EQ(prop->GetAllChildrenOfType<CMapSmartPropLocator>().Count(), 1);
+    for (const bool isUndone : {true, false, true}) {
+        isUndone ? g_pDataModel->Undo() : g_pDataModel->Redo();
+        m_Map.FrameUpdate();
+        EXPECT_EQ(Places(*prop), isUndone ? "a 10 0 0;" : "a 0 0 0;");
+        EXPECT_EQ(prop->m_Children.Count(), 1) << "also no empty places";
+    }
+    EXPECT_FALSE(m_Map.GetWorld()->AddChild(prop->GetChildNodes()[0])) << "elsewhere it would stand for nothing";
     {
         const CUndoScope remove("Delete");
         m_Map.DeleteNode(prop);
