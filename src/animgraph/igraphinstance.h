@@ -264,10 +264,10 @@ protected:
 };
 
 struct AnimFiredEvent_t {
-    uint32_t id;
-    float time;
-    const KeyValues3* data; // of the sequence
-    uint32_t flags;
+    uint32_t id = 0;
+    float time = 0;
+    const KeyValues3* data = nullptr; // of the sequence
+    uint32_t flags = 0;
 };
 struct AnimSequenceLayer_t {
     int sequence;

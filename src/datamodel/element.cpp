@@ -275,8 +275,8 @@ void NotifyReferringElements(DmElementHandle_t element, CDmAttribute* attribute)
         Change* const outer;         // which this one is an answer to
         DmElementHandle_t told = {}; // who is hearing of it now
         bool isOver = false;         // the attribute has changed again
-        std::vector<DmElementHandle_t> waiting;
-        std::unordered_set<uint32_t> reached; // all that ever waited
+        std::vector<DmElementHandle_t> waiting = {};
+        std::unordered_set<uint32_t> reached = {}; // all that ever waited
     };
     static Change* s_pCurrent = nullptr;
     for (Change* change = s_pCurrent; change; change = change->outer)

@@ -30,7 +30,7 @@ enum MeshValueType_t : int {
 
 struct MeshVertexAttribute_t {
     CUtlString m_Name = "position"; // "normal", "tangent", "texcoord", "color", "VertexPaintBlendParams" ...
-    CUtlString m_SecondName;        // the owner's
+    CUtlString m_SecondName = "";   // the owner's
     int m_nSemanticIndex = 0;       // which of several with one name; a digit behind the name says the same
     int m_nOffset = 0;              // of the first float in a vertex
     int m_nFloatCount = 3;

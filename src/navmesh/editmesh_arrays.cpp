@@ -40,9 +40,11 @@ bool CNavEditMesh::ConstructFromArrays(const NavEditMeshArrays_t& arrays) {
             area.corners[side] = arrays.areasVertices[SIDE_COUNT * i + side];
         }
     }
-    for (int i = 0; i < int(tagCount); ++i)
-        m_Tags[m_Tags.GetHandleByDataIndex(i)] = {
-            arrays.tagsPropertySet[i], m_Tags.GetHandleByDataIndex(arrays.tagsNext[i]), i};
+    for (int i = 0; i < int(tagCount); ++i) {
+        Tag& tag = m_Tags[m_Tags.GetHandleByDataIndex(i)];
+        tag.property = arrays.tagsPropertySet[i];
+        tag.next = m_Tags.GetHandleByDataIndex(arrays.tagsNext[i]);
+    }
     m_Properties = arrays.properties;
     RemoveLeftoverConnections();
     return IsValid();

@@ -136,8 +136,8 @@ public:
     // New elements begin with this data.
     explicit CHalfEdgeMesh(const VertexData& vertexData = {}, const HalfEdgeData& halfEdgeData = {},
                            const FaceData& faceData = {})
-        : m_Vertices(Vertex{{}, vertexData}), m_HalfEdges(HalfEdge{{}, {}, {}, {}, halfEdgeData}),
-          m_Faces(Face{{}, faceData}) {}
+        : m_Vertices(Vertex{{}, vertexData, {}}), m_HalfEdges(HalfEdge{{}, {}, {}, {}, halfEdgeData, {}}),
+          m_Faces(Face{{}, faceData, {}}) {}
 
     CMeshElementTable<Vertex> m_Vertices;
     CMeshElementTable<HalfEdge> m_HalfEdges;

@@ -189,7 +189,7 @@ void CBasePulseGraphInstance::TellObserver(const std::function<void(IPulseInstan
 void CPulseExecCursor::End() {
     m_nState = PULSE_CURSOR_FINISHED;
     m_Callers.clear();
-    m_Frame = {};
+    m_Frame = PulseCursorFrame_t();
 }
 
 void CPulseExecCursor::RunInstructions() {

@@ -12,9 +12,10 @@ TEST(Strings, NullReadsAsEmpty) {
 }
 
 TEST(Strings, FormatTakesLongTextsAndItsOwn) {
-    CUtlString text(std::string(1000, 'a'));
+    const std::string long1000(1000, 'a');
+    CUtlString text(long1000);
     text.Format("%s%d", text.Get(), 7);
-    EXPECT_EQ(text, std::string(1000, 'a') + "7");
+    EXPECT_EQ(text, long1000 + "7");
 }
 
 TEST(Strings, FixedCapacityDropsWhatDoesNotFit) {

@@ -247,7 +247,8 @@ TEST(ScriptComponent, GivesItsScriptsBackOnce) {
         void ReleaseHandle(void* handle) override { released += std::to_string(*static_cast<int*>(handle)) + ' '; }
         std::string released;
     } scripts;
-    CEntitySystem game{.scripts = &scripts};
+    CEntitySystem game;
+    game.scripts = &scripts;
     g_pEntitySystem = &game;
     int objects[] = {0, 1, 2};
     auto component = std::make_unique<CScriptComponent>();

@@ -51,7 +51,9 @@ TEST(NavMeshFile, EveryVersionLoads) {
         }
         mesh.DestroyNavArea(mesh.GetNavAreaByID(1));
         EXPECT_EQ(right.m_connect[3].Count(), 0);
-        if (version >= 6) EXPECT_EQ(mesh.FindLadderByID(5)->GetConnection(0), nullptr);
+        if (version >= 6) {
+            EXPECT_EQ(mesh.FindLadderByID(5)->GetConnection(0), nullptr);
+        }
     }
 }
 

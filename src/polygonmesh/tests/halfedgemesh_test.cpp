@@ -106,8 +106,9 @@ TEST(HalfEdgeMesh, AFaceGoesAroundAnother) {
     EXPECT_EQ(FindFault(mesh), "");
     EXPECT_EQ(mesh.GetFaceVertexCount(face), 10);
     for (HalfEdgeHandle_t h : mesh.GetAllHalfEdges())
-        if (mesh.GetHalfEdgeFace(h) != face && mesh.GetHalfEdgeFace(h))
+        if (mesh.GetHalfEdgeFace(h) != face && mesh.GetHalfEdgeFace(h)) {
             EXPECT_EQ(mesh.GetHalfEdgeFace(mesh.GetOppositeHalfEdge(h)), face);
+        }
 }
 
 TEST(HalfEdgeMesh, AnswersAboutNeighbours) {

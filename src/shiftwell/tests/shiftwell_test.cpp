@@ -171,7 +171,9 @@ TEST(Workspaces, ShareNothing) {
             EXPECT_NE(report.find(missing), report.npos) << report;
         EXPECT_EQ(folder->Get("content/village/autumn/leaf.kpcf"), Particles(folder->path));
         EXPECT_FALSE(std::filesystem::exists(folder->path + "/content/village/leaf.kpcf"));
-        if (folder == &first) EXPECT_EQ(second.Get("content/village/leaf.kpcf"), Particles(second.path));
+        if (folder == &first) {
+            EXPECT_EQ(second.Get("content/village/leaf.kpcf"), Particles(second.path));
+        }
         System().Shutdown();
         System().Disconnect();
     }

@@ -225,12 +225,14 @@ TEST(PlaceOnPath, TakesThePathOfTheMap) {
 
 TEST(PlaceOnPath, KeepsTheSpacingOnEveryStraightPath) {
     CUniformRandomStreamImpl random;
+    PathSampling_t sampling;
+    sampling.spacing = 55;
     for (int i = 0; i < 1000; ++i) {
         const auto draw = [&] { return float(random.RandomInt(-500, 500)); };
         const Vector ends[] = {{draw(), draw(), 0}, {draw(), draw(), 0}};
         CBezierPath path;
         path.BuildFromPoints(ends, BezierTangent_t::Linear);
-        const std::vector<PathPlacement_t> places = SamplePathPositions(path, {.spacing = 55});
+        const std::vector<PathPlacement_t> places = SamplePathPositions(path, sampling);
         for (size_t place = 1; place < places.size(); ++place)
             EXPECT_NEAR((places[place].transform.position - places[place - 1].transform.position).Length(), 55, 0.01)
                 << Text(ends[0]) << " to " << Text(ends[1]);

@@ -70,7 +70,8 @@ void CPolygonMeshInstanceRenderData::UpdateRenderData(const CPolygonMesh& mesh,
         if (batches[i].maxSource >= streams.GetElementCount()) continue;
         for (int k = 0; k < 2; ++k)
             m_Entries[i][k] = {.vertices = CreateVertices(mesh, batches[i], batches[i].streams[k], streams),
-                               .buildNumber = build};
+                               .buildNumber = build,
+                               .rayTracing = nullptr};
         Slot& first = m_Entries[i][0];
         first.hasPositions = first.vertices && HasOwnPositions(batches[i].streams[0], streams);
         if (first.hasPositions) first.rayTracing = CreateMeshRayTracing(first.vertices, batches[i].indices);
