@@ -128,6 +128,14 @@ void AddToChest(const Content& content, std::string_view after, const char* text
     content.Write("content/village/models/village/chest.kmdl", model);
 }
 
+// Gives it a skin that shows iron instead of wood.
+void AddIronSkin(const Content& content) {
+    AddToChest(content, "children = [", R"(
+        { _class = "MaterialGroupList" children = [
+            { _class = "MaterialGroup" name = "iron" remaps = [
+                { from = "materials/village/wood.kmat" to = "materials/village/iron.kmat" } ] } ] },)");
+}
+
 TEST(Stats, GeometryStaysWhenItsNewMaterialDoesNotExist) {
     const Content content;
     AddToChest(content, "_class = \"RenderMeshFile\"", R"( children = [ { _class = "ReplaceMeshMaterials" remaps = [
@@ -140,10 +148,7 @@ TEST(Stats, GeometryStaysWhenItsNewMaterialDoesNotExist) {
 
 TEST(Stats, SkinsReplaceSomeMaterials) {
     const Content content;
-    AddToChest(content, "children = [", R"(
-        { _class = "MaterialGroupList" children = [
-            { _class = "MaterialGroup" name = "iron" remaps = [
-                { from = "materials/village/wood.kmat" to = "materials/village/iron.kmat" } ] } ] },)");
+    AddIronSkin(content);
 
     CStatsTree tree(g_pAssetSystem->FindAsset("models/village/chest.kmdl"));
     ApplyModelSkin(tree, *tree.GetRoot(), "Iron"); // a map was read before the model
@@ -240,10 +245,7 @@ TEST(Stats, MapsCountWhatTheyPlace) {
 
 TEST(Stats, ModelsShowTheirOwnMaterialsWhereAMapChoosesNoSkin) {
     const MapContent content;
-    AddToChest(content, "children = [", R"(
-        { _class = "MaterialGroupList" children = [
-            { _class = "MaterialGroup" name = "iron" remaps = [
-                { from = "materials/village/wood.kmat" to = "materials/village/iron.kmat" } ] } ] },)");
+    AddIronSkin(content);
     {
         const CDisableUndo noUndo;
         CMapDoc shop;

@@ -10,11 +10,6 @@
 
 using testing::HasSubstr;
 
-static std::string File(const std::string& children) {
-    return "<!-- kv3 encoding:text:version{e21c7f3c-8a33-41c5-9977-a76d3a32aa0d} "
-           "format:smartprop2:version{4dddb66e-c6ed-4bd0-a4ef-afb45a02acc2} -->\n{ m_Children = [" +
-           children + "] }\n";
-}
 static std::string Nested(const char* name, const std::string& members = "") {
     return Element("SmartProp", std::string("m_sSmartProp = \"") + name + ".ksmart\" m_nElementID = 5 " + members);
 }
@@ -98,11 +93,11 @@ TEST(Library, LoadsWhatDefinitionsReferTo) {
         Element("ModifyState", "m_Modifiers = [" + Modifier("Operation_Translate", "m_vPosition = [0, 0, 9]") + "]");
     TestWorkspace workspace(
         {{"content/village/a.ksmart",
-          File(Model("a") + Nested("b") + Nested("b", "m_bLocalEvaluationState = false") + Model("c"))},
-         {"content/village/b.ksmart", File(moving + Model("b", 3))},
-         {"content/village/round.ksmart", File(Model("r") + Nested("trip"))},
-         {"content/village/trip.ksmart", File(Nested("round") + Nested("missing"))},
-         {"content/village/self.ksmart", "" + File(Model("s") + Nested("self"))}});
+          SmartPropText(Model("a") + Nested("b") + Nested("b", "m_bLocalEvaluationState = false") + Model("c"))},
+         {"content/village/b.ksmart", SmartPropText(moving + Model("b", 3))},
+         {"content/village/round.ksmart", SmartPropText(Model("r") + Nested("trip"))},
+         {"content/village/trip.ksmart", SmartPropText(Nested("round") + Nested("missing"))},
+         {"content/village/self.ksmart", "" + SmartPropText(Model("s") + Nested("self"))}});
     CSmartPropLibrary library;
     CUtlString errors;
     const CSmartPropDefinition* a = library.Load("a.ksmart", &errors);

@@ -46,15 +46,25 @@ struct TestSurroundings : CSmartPropEvaluator {
     std::vector<SmartPropTraceRay_t> rays;
 };
 
+// A definition's root: of these members, or only of these children.
+inline std::string SmartPropRoot(const std::string& members) {
+    const bool isWhole = members.starts_with("m_Children") || members.starts_with("m_Variables");
+    return "{ " + (isWhole ? members : "m_Children = [" + members + "]") + " }";
+}
+// The same as a file.
+inline std::string SmartPropText(const std::string& members) {
+    return "<!-- kv3 encoding:text:version{e21c7f3c-8a33-41c5-9977-a76d3a32aa0d} "
+           "format:smartprop2:version{4dddb66e-c6ed-4bd0-a4ef-afb45a02acc2} -->\n" +
+           SmartPropRoot(members) + '\n';
+}
+
 class TestProp {
 public:
-    // The members of the root; or only its children.
-    explicit TestProp(std::string root) {
+    explicit TestProp(const std::string& members) {
         RegisterClasses(g_SmartPropClasses);
-        if (root.find("m_Children") != 0 && root.find("m_Variables") != 0) root = "m_Children = [" + root + "]";
         auto parsed = std::make_unique<CSmartPropRoot>();
         CUtlString error;
-        EXPECT_TRUE(LoadObject(*parsed, ParseKV3("{" + root + "}"), &error)) << error;
+        EXPECT_TRUE(LoadObject(*parsed, ParseKV3(SmartPropRoot(members)), &error)) << error;
         m_pDefinition = m_Library.MakeDefinition("smartprops/test.ksmart", std::move(parsed), &error);
         EXPECT_EQ(error, "");
     }

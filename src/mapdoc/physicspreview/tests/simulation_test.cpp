@@ -22,7 +22,7 @@
 #include "mapdoc/tests/testmap.h"
 #include "mapdoc/tilegrid/treltilegrid.h"
 #include "mapdoc/tiles/tile.h"
-#include "modeldoc/modeldoc.h"
+#include "modeldoc/tests/testdocument.h"
 #include "morv0_perproject/schemainstall.h"
 #include "movieobjects/movieobjects.h"
 #include "polygonmesh/tests/testmesh.h"
@@ -37,13 +37,6 @@
 extern const ClassList g_ModelLoadClasses;
 
 namespace {
-
-std::string ModelWith(const std::string& nodes) {
-    return "<!-- kv3 encoding:text:version{e21c7f3c-8a33-41c5-9977-a76d3a32aa0d} "
-           "format:modeldoc32:version{c5dcef98-b629-46ab-88e3-a17c005c935e} -->\n{ rootNode = { _class = \"RootNode\" "
-           "children = [ " +
-           nodes + " ] } }";
-}
 
 struct SimulationTest : MapDocTest {
     SimulationTest() {
@@ -64,7 +57,7 @@ struct SimulationTest : MapDocTest {
         RegisterAllSchemaData(*g_pSchemaSystem, library);
         if (!IsModelDocLibInitialized()) InitModelDocLib();
         m_Workspace.Write("content/village/materials/wood.kmat", "\"Layer0\" { }");
-        m_Workspace.Write("content/village/models/crate.kmdl", ModelWith(R"({ _class = "PhysicsShapeList" children = [
+        m_Workspace.Write("content/village/models/crate.kmdl", ModelText(R"({ _class = "PhysicsShapeList" children = [
             { _class = "PhysicsShapeBox" dimensions = [ 40.0, 40.0, 40.0 ] origin = [ 0.0, 0.0, 20.0 ] } ] })"));
     }
     ~SimulationTest() override { simulation = nullptr; }
@@ -112,7 +105,7 @@ struct SimulationTest : MapDocTest {
                     name);
         }
         m_Workspace.Write("content/village/models/rope.kmdl",
-                          ModelWith(R"({ _class = "Skeleton" children = [ )" + bones + ends + R"( ] },
+                          ModelText(R"({ _class = "Skeleton" children = [ )" + bones + ends + R"( ] },
                               { _class = "Softbody" children = [ )" +
                                     nodes + springs + "] }"));
     }
@@ -346,7 +339,7 @@ TEST_F(SimulationTest, PropsLieOnTheShapeThatAnInstanceGivesAMesh) {
 }
 
 TEST_F(SimulationTest, BonesOfModelsThatCanBePosedFollowTheirBodies) {
-    m_Workspace.Write("content/village/models/doll.kmdl", ModelWith(R"(
+    m_Workspace.Write("content/village/models/doll.kmdl", ModelText(R"(
         { _class = "Skeleton" children = [ { _class = "Bone" name = "hip" origin = [ 0.0, 0.0, 20.0 ] children = [
             { _class = "Bone" name = "head" origin = [ 0.0, 0.0, 60.0 ] children = [
                 { _class = "Bone" name = "jaw" } ] } ] } ] },
@@ -471,10 +464,7 @@ TEST_F(SimulationTest, PropsLieOnEverythingSolid) {
     CMapEntity* large = AddProp({200, 0, 0});
     large->SetScales({1.5f, 1.5f, 1.5f});
 
-    m_Workspace.Write("content/village/pile.ksmart",
-                      "<!-- kv3 encoding:text:version{e21c7f3c-8a33-41c5-9977-a76d3a32aa0d} "
-                      "format:smartprop2:version{4dddb66e-c6ed-4bd0-a4ef-afb45a02acc2} -->\n{ m_Children = [" +
-                          Model("models/crate") + "] }");
+    m_Workspace.Write("content/village/pile.ksmart", SmartPropText(Model("models/crate")));
     g_pAssetSystem->NotifyPathChanged("c:/content/village/pile.ksmart");
     auto* smart = m_Map.CreateNode<CMapSmartProp>("pile");
     smart->SetPropertyValue("smartPropFilename", "pile.ksmart");

@@ -17,7 +17,7 @@
 #include "mapdoc/smartprops/smartprop.h"
 #include "mapdoc/tests/testmap.h"
 #include "mapdoc/worldraytrace.h"
-#include "modeldoc/modeldoc.h"
+#include "modeldoc/tests/testdocument.h"
 #include "modelload/clips.h"
 #include "morv0_perproject/schemainstall.h"
 #include "movieobjects/movieobjects.h"
@@ -48,10 +48,7 @@ end
 )";
 
 std::string ModelWith(const std::string& nodes) {
-    return "<!-- kv3 encoding:text:version{e21c7f3c-8a33-41c5-9977-a76d3a32aa0d} "
-           "format:modeldoc32:version{c5dcef98-b629-46ab-88e3-a17c005c935e} -->\n{ rootNode = { _class = \"RootNode\" "
-           "children = [ { _class = \"RenderMeshFile\" name = \"body\" filename = \"models/triangle.smd\" }, " +
-           nodes + " ] } }";
+    return ModelText(R"({ _class = "RenderMeshFile" name = "body" filename = "models/triangle.smd" }, )" + nodes);
 }
 
 bool Uses(CMapNode& node, TextView resource, bool withGenerated) {
@@ -319,10 +316,7 @@ TEST_F(MapModelTest, AsABoxItIsAsLargeAsItsChildrenAreNow) {
 TEST_F(MapModelTest, PartsOfSmartPropsAreSeenAndHitAtEveryPlace) {
     static const bool isFirst = (RegisterClasses(g_SmartPropClasses), true);
     (void)isFirst;
-    m_Workspace.Write("content/village/signs.ksmart",
-                      "<!-- kv3 encoding:text:version{e21c7f3c-8a33-41c5-9977-a76d3a32aa0d} "
-                      "format:smartprop2:version{4dddb66e-c6ed-4bd0-a4ef-afb45a02acc2} -->\n{ m_Children = [" +
-                          Model("models/sign") + Model("models/sign", 2) + "] }");
+    m_Workspace.Write("content/village/signs.ksmart", SmartPropText(Model("models/sign") + Model("models/sign", 2)));
     g_pAssetSystem->NotifyPathChanged("c:/content/village/signs.ksmart");
     auto* group = m_Map.CreateNode<CMapNode>("group");
     auto* prop = m_Map.CreateNode<CMapSmartProp>("prop", group);
@@ -367,10 +361,7 @@ TEST_F(MapModelTest, PartsOfSmartPropsAreSeenAndHitAtEveryPlace) {
 TEST_F(MapModelTest, PartsOfSmartPropsShowWhatIsPaintedOnThem) {
     static const bool isFirst = (RegisterClasses(g_SmartPropClasses), true);
     (void)isFirst;
-    m_Workspace.Write("content/village/sign.ksmart",
-                      "<!-- kv3 encoding:text:version{e21c7f3c-8a33-41c5-9977-a76d3a32aa0d} "
-                      "format:smartprop2:version{4dddb66e-c6ed-4bd0-a4ef-afb45a02acc2} -->\n{ m_Children = [" +
-                          Model("models/sign") + "] }");
+    m_Workspace.Write("content/village/sign.ksmart", SmartPropText(Model("models/sign")));
     g_pAssetSystem->NotifyPathChanged("c:/content/village/sign.ksmart");
     auto* prop = m_Map.CreateNode<CMapSmartProp>("prop");
     prop->SetPropertyValue("smartPropFilename", "sign.ksmart");

@@ -7,7 +7,7 @@
 #include "mapdoc/entities/modelregistry.h"
 #include "mapdoc/rendering/modelinstance/modelfactory.h"
 #include "mapdoc/tests/testmap.h"
-#include "modeldoc/modeldoc.h"
+#include "modeldoc/tests/testdocument.h"
 #include "morv0_perproject/schemainstall.h"
 #include "movieobjects/movieobjects.h"
 #include "standin_render/models/models.h"
@@ -18,15 +18,8 @@ extern const ClassList g_ModelLoadClasses;
 
 namespace {
 
-std::string ModelWith(const std::string& nodes) {
-    return "<!-- kv3 encoding:text:version{e21c7f3c-8a33-41c5-9977-a76d3a32aa0d} "
-           "format:modeldoc32:version{c5dcef98-b629-46ab-88e3-a17c005c935e} -->\n{ rootNode = { _class = \"RootNode\" "
-           "children = [ " +
-           nodes + " ] } }";
-}
-
 // A rope of two bones, of which the first holds it.
-const std::string kFlag = ModelWith(R"({ _class = "Skeleton" children = [
+const std::string kFlag = ModelText(R"({ _class = "Skeleton" children = [
     { _class = "Bone" name = "a" children = [ { _class = "Bone" name = "b" origin = [ 10.0, 0.0, 0.0 ] } ] } ] },
     { _class = "Softbody" children = [
         { _class = "ClothNode" name = "node_a" cloth_node_root_bone = "a" is_static_node = true },
@@ -106,8 +99,8 @@ struct ShownModelsTest : MapDocTest {
         RegisterAllSchemaData(*g_pSchemaSystem, library);
         if (!IsModelDocLibInitialized()) InitModelDocLib();
         m_Workspace.Write("content/village/models/flag.kmdl", kFlag);
-        m_Workspace.Write("content/village/models/crate.kmdl", ModelWith(""));
-        m_Workspace.Write("content/village/models/lamp.kmdl", ModelWith(""));
+        m_Workspace.Write("content/village/models/crate.kmdl", ModelText(""));
+        m_Workspace.Write("content/village/models/lamp.kmdl", ModelText(""));
         g_pPhysics = &physics;
     }
     ~ShownModelsTest() override {
