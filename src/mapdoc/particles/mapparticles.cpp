@@ -1,6 +1,5 @@
 #include "mapdoc/particles/mapparticles.h"
 
-#include "common/resourcename.h"
 #include "iface/globals.h"
 #include "iface/resourcesystem.h"
 #include "mapdoc/mapdoc.h"
@@ -63,15 +62,16 @@ private:
 
 } // namespace
 
-CMapParticles::CMapParticles(ISceneWorld* world) : m_pWorld(world) {
-    m_Manager.Init(this);
-    if (g_pAssetSystem) g_pAssetSystem->AddAssetFileListener(this);
+static void PlayWrittenEffects(CMapNode& node) {
+    for (const auto& helper : node.GetHelpers())
+        if (auto* particles = dynamic_cast<CParticleHelper*>(helper.get())) particles->OnDefinitionWritten();
 }
 
-CMapParticles::~CMapParticles() {
-    if (g_pAssetSystem) g_pAssetSystem->RemoveAssetFileListener(this);
-    m_Manager.Shutdown();
+CMapParticles::CMapParticles(ISceneWorld* world) : m_pWorld(world), m_Missing(&PlayWrittenEffects) {
+    m_Manager.Init(this);
 }
+
+CMapParticles::~CMapParticles() { m_Manager.Shutdown(); }
 
 void CMapParticles::Update(float seconds) {
     m_Manager.RemoveMarkedEffects();
@@ -109,22 +109,8 @@ std::unique_ptr<IMapParticleEffect> CMapParticles::CreateEffect(const char* defi
     if (!resource) resource = g_pResourceSystem->GetResourceBinding(definition); // the log then names it
     auto effect = std::make_unique<MapParticleEffect>(m_Manager, std::move(resource), helper, path);
     if (effect->Play()) return effect;
-    if (const CMapNode* owner = helper.GetOwnerNode())
-        m_Missing[GenerateResourceNameFromFileName(definition, true)].insert(owner->GetHandle());
+    if (const CMapNode* owner = helper.GetOwnerNode()) m_Missing.Add(definition, *owner);
     return nullptr;
-}
-
-void CMapParticles::OnAssetFilesChanged(const CUtlVector<AssetFileChange_t>& changes) {
-    for (const AssetFileChange_t& change : changes) {
-        const auto missing = m_Missing.find(GenerateResourceNameFromFileName(change.asset->GetName(), true));
-        if (missing == m_Missing.end()) continue;
-        const auto found = m_Missing.extract(missing);
-        for (const DmElementHandle_t owner : found.mapped())
-            if (const auto* node = g_pDataModel->GetElement<CMapNode>(owner))
-                for (const auto& helper : node->GetHelpers())
-                    if (auto* particles = dynamic_cast<CParticleHelper*>(helper.get()))
-                        particles->OnDefinitionWritten();
-    }
 }
 
 std::optional<matrix3x4_t> CMapParticles::GetControlPointTransform(const CResourceHandle&,

@@ -4,16 +4,15 @@
 //     CMapParticles particles(world);
 //     particles.Update(seconds); // in each frame, on the map's thread
 
-#include "iface/assetsystem.h"
+#include "mapdoc/missingresources.h"
 #include "mapdoc/particles/particlehelper.h"
 #include "particleslib/particlemgr.h"
 
 #include <atomic>
-#include <set>
 
 class RayTracingEnvironment;
 
-class CMapParticles final : public IMapParticleFactory, private IParticlesLibHost, private IAssetFileListener {
+class CMapParticles final : public IMapParticleFactory, private IParticlesLibHost {
 public:
     explicit CMapParticles(ISceneWorld* world); // in which they are drawn; may be null
     ~CMapParticles();
@@ -34,7 +33,6 @@ private:
         std::atomic<bool> m_bIsNeeded = false;
     };
 
-    void OnAssetFilesChanged(const CUtlVector<AssetFileChange_t>& changes) override;
     std::optional<matrix3x4_t> GetControlPointTransform(const CResourceHandle& definition,
                                                         const ParticleControlPoint_t& point) override;
     ISceneWorld* GetOwnerWorld(uint64_t) override { return m_pWorld; }
@@ -48,5 +46,5 @@ private:
     CParticleMgr m_Manager;
     ISceneWorld* m_pWorld;
     int m_nFrame = 0;
-    std::map<std::string, std::set<DmElementHandle_t>> m_Missing; // particle systems, and the entities that want them
+    CMapMissingResources m_Missing;
 };

@@ -1,14 +1,10 @@
 #pragma once
 // Shows the models of entities, locators and smart props as long as it is there.
 
-#include "datamodel/element.h"
-#include "iface/assetsystem.h"
 #include "mapdoc/entitymodels/modelinstance.h"
+#include "mapdoc/missingresources.h"
 
-#include <map>
-#include <set>
-
-class CMapModelFactory final : public IMapModelFactory, private IAssetFileListener {
+class CMapModelFactory final : public IMapModelFactory {
 public:
     CMapModelFactory();
     ~CMapModelFactory();
@@ -18,7 +14,5 @@ public:
                                                    const char* defaultAnimation) override;
 
 private:
-    void OnAssetFilesChanged(const CUtlVector<AssetFileChange_t>& changes) override;
-
-    std::map<std::string, std::set<DmElementHandle_t>> m_Missing; // models, and the nodes that would show them
+    CMapMissingResources m_Missing;
 };
