@@ -24,8 +24,8 @@ public:
         return &m_Scopes.try_emplace(module, *this).first->second;
     }
 
-    void InstallAtomicTypes(const char*, const char*, std::span<const SchemaAtomicType_t>) override {
-    } // made when declared
+    // They are made when they are declared.
+    void InstallAtomicTypes(const char*, const char*, std::span<const SchemaAtomicType_t>) override {}
     void InstallEnums(const char*, const char*, std::span<CSchemaEnumInfo* const> enums) override {
         std::scoped_lock lock(m_Mutex);
         for (CSchemaEnumInfo* info : enums) m_Enums[info->m_pName] = info;

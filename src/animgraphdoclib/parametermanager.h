@@ -47,9 +47,8 @@ public:
     void ReplaceParameterAt(int index, const CAnimParameterBase& source);
     void RemoveParameter(CAnimParameterBase* parameter) { m_Index.Remove(m_Parameters, parameter); }
 
-    CAnimParameterBase* GetParameterByID(AnimParamID id) const {
-        return m_Index.Find(m_Parameters, id);
-    } // null when there is none
+    // Null when there is none.
+    CAnimParameterBase* GetParameterByID(AnimParamID id) const { return m_Index.Find(m_Parameters, id); }
     std::vector<const Reflection::CTypeInfo*> GetParameterTypes(bool includeDeprecated) const;
 
     int GetParameterCount() const override { return m_Parameters.Count(); }

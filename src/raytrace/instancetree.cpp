@@ -7,15 +7,13 @@
 
 namespace {
 
-// What the build compares lies side by side, since a map has hundreds of
-// thousands of instances.
+// What the build compares lies side by side, since a map has hundreds of thousands of instances.
 struct Entry {
     Vector mins, maxs;
     const RayTracingInstance_t* instance;
 };
 
-// A tree with n leaves has 2n - 1 nodes, so the place of each half is known
-// before it is built.
+// A tree with n leaves has 2n - 1 nodes, so the place of each half is known before it is built.
 void BuildNode(std::vector<RayTracingInstanceNode_t>& nodes, int index, std::span<Entry> entries) {
     RayTracingInstanceNode_t& node = nodes[index];
     node = {entries[0].mins, entries[0].maxs};

@@ -110,8 +110,8 @@ class ITriangleHitFilter {
 public:
     virtual ~ITriangleHitFilter() = default;
     // The rays are where the triangle is: inside its instance, if it is in one. `isHit` has all bits set for those that
-    // hit the triangle; entries set to 0 take the hit back. `weights` are
-    // those of the triangle's corners for each ray. Returns true to take back all hits.
+    // hit the triangle; entries set to 0 take the hit back. `weights` are those of the triangle's corners for each ray.
+    // Returns true to take back all hits.
     virtual bool FilterHits(const RayTracingTriangle_t& triangle, const RayPacket4& rays, int32_t isHit[4],
                             const float weights[3][4], int triangleIndex) = 0;
 };

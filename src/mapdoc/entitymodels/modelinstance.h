@@ -68,9 +68,8 @@ public:
     virtual bool SetBodyGroups(const KeyValues3& choices) = 0; // numbers by the groups' names
     virtual bool SetModelState(const KeyValues3& state) = 0;
 
-    virtual CUtlString GetAnimatedModelName() const {
-        return GetModelName();
-    }                                                                       // whose animations it has; "": it has none
+    // Of the model whose animations it has; "": it has none.
+    virtual CUtlString GetAnimatedModelName() const { return GetModelName(); }
     virtual std::vector<CUtlString> GetSequenceNames() const { return {}; } // and those of activities, for users
     virtual void SetDefaultSequence(const char* name) = 0;
     virtual bool HasAnimGraph() const = 0;

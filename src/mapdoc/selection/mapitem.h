@@ -16,8 +16,8 @@ enum class MapItemKind : uint8_t { Node, Vertex, Edge, Face, Tile, TileObject, F
 struct MapItem_t {
     DmElementHandle_t node{};
     MapItemKind kind = MapItemKind::Node;
-    uint32_t part =
-        0; // the handle in the mesh, of edges their canonical half-edge; or the number that its grid or tool gives it
+    // The handle in the mesh, of edges their canonical half-edge; or the number that its grid or tool gives it.
+    uint32_t part = 0;
 
     MapItem_t() = default;
     MapItem_t(const CMapNode& own) : node(own.GetHandle()) {}
