@@ -44,18 +44,26 @@ struct MapNames final : IMapResourceReplacementTable {
 
 void COpenReferences::Update() {
     m_Referrers.clear();
-    const auto add = [&](TextView name, const Referrer_t& referrer) {
-        if (name.empty() || IsSameAssetName(name, referrer.name)) return;
-        CUtlVector<Referrer_t>& referrers = m_Referrers[GetAssetNameKey(ToModRelativeName(name))];
-        if (referrers.empty() || referrers.back().name != referrer.name) referrers.push_back(referrer);
-    };
+    AddUnsavedMaps();
+    AddOtherDocuments();
+}
+
+void COpenReferences::Add(TextView name, const Referrer_t& referrer) {
+    if (name.empty() || IsSameAssetName(name, referrer.name)) return;
+    CUtlVector<Referrer_t>& referrers = m_Referrers[GetAssetNameKey(ToModRelativeName(name))];
+    if (referrers.empty() || referrers.back().name != referrer.name) referrers.push_back(referrer);
+}
+
+void COpenReferences::AddUnsavedMaps() {
     for (const auto& [path, map] : g_pMapFileManager->GetUnsavedMaps()) {
         MapNames used;
         ProcessMapResources(*map, used);
-        for (const std::string& name : used.names) add(name, {NormalizeFileName(ToModRelativeName(path)), true});
+        for (const std::string& name : used.names) Add(name, {NormalizeFileName(ToModRelativeName(path)), true});
     }
+}
 
-    // Other documents are listed as their files would be: models take over the materials of their scenes.
+// They are listed as their files would be: models take over the materials of their scenes.
+void COpenReferences::AddOtherDocuments() {
     CCopyRename_LoadContext context("");
     std::vector<std::pair<std::string, CUtlString>> documents; // the file, and what it is called
     VisitOpenDocuments([&](const std::string& path, KeyValues3& content) {
@@ -80,9 +88,9 @@ void COpenReferences::Update() {
     if (!documents.empty()) context.LoadFiles(next, [] {});
     for (const auto& [file, name] : documents) {
         const CCopyRename_Base& document = *context.FindHandler(file);
-        for (const CCopyRename_Base* child : document.GetDirectChildren()) add(child->m_sFileName, {name, false});
+        for (const CCopyRename_Base* child : document.GetDirectChildren()) Add(child->m_sFileName, {name, false});
         for (const CCopyRename_Base* child : document.GetDirectAdditionalFiles())
-            add(child->m_sFileName, {name, false});
+            Add(child->m_sFileName, {name, false});
     }
 }
 

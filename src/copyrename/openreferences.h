@@ -27,5 +27,9 @@ public:
     const CUtlVector<Referrer_t>& GetReferrers(TextView name) const;
 
 private:
+    void Add(TextView name, const Referrer_t& referrer);
+    void AddUnsavedMaps();
+    void AddOtherDocuments();
+
     std::unordered_map<std::string, CUtlVector<Referrer_t>> m_Referrers; // by GetAssetNameKey
 };

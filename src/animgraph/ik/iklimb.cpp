@@ -8,29 +8,30 @@ namespace IK {
 
 constexpr float kLongestReach = 0.9998f; // of the limb's length: a straight one couldn't tell how it was bent
 
-static void DrawLimb(IAnimationDebugRenderer* helper, const char* state, const Vector& root, const Vector& middle,
+static void DrawLimb(IAnimationDebugRenderer* renderer, const char* state, const Vector& root, const Vector& middle,
                      const Vector& end, int brightness) {
     const uint8_t full = uint8_t(brightness);
     const auto label = [state](const char* joint) { return CUtlString::CreateFormatted("%s %s", state, joint); };
-    helper->DrawSphere(root, 1, {0, full, 0, 255}, label("Thigh"));
-    helper->DrawSphere(middle, 1, {full, full, 0, 255}, label("Knee"));
-    helper->DrawSphere(end, 1, {0, 0, full, 255}, label("Foot "));
-    helper->DrawLine(root, middle, {full, full, full, 255}, "");
-    helper->DrawLine(middle, end, {full, full, full, 255}, "");
+    renderer->DrawSphere(root, 1, {0, full, 0, 255}, label("Thigh"));
+    renderer->DrawSphere(middle, 1, {full, full, 0, 255}, label("Knee"));
+    renderer->DrawSphere(end, 1, {0, 0, full, 255}, label("Foot "));
+    renderer->DrawLine(root, middle, {full, full, full, 255}, "");
+    renderer->DrawLine(middle, end, {full, full, full, 255}, "");
 }
 
-static void DrawPole(IAnimationDebugRenderer* helper, const Vector& root, const Vector& middle, const Vector& direction,
-                     float distance) {
+static void DrawPole(IAnimationDebugRenderer* renderer, const Vector& root, const Vector& middle,
+                     const Vector& direction, float distance) {
     const Vector pole = root + VectorNormalized(direction) * distance;
     const auto label =
         CUtlString::CreateFormatted("Pole vector (raw dir: {%.2f, %.2f, %.2f})", direction.x, direction.y, direction.z);
-    helper->DrawSphere(pole, 1, {127, 0, 0, 255}, label);
-    for (const Vector& joint : {root, middle}) helper->DrawLine(joint, pole, {127, 127, 127, 255}, "");
+    renderer->DrawSphere(pole, 1, {127, 0, 0, 255}, label);
+    for (const Vector& joint : {root, middle}) renderer->DrawLine(joint, pole, {127, 127, 127, 255}, "");
 }
 
 bool BendLimb(CTransform& root, CTransform& middle, CTransform& end, const Vector& target, const Vector& bendTowards,
               bool positiveX) {
-    IAnimationDebugRenderer* const helper = ik_debug_perlin_solver.GetOrDefault() ? GetSharedDebugRenderer() : nullptr;
+    IAnimationDebugRenderer* const renderer =
+        ik_debug_perlin_solver.GetOrDefault() ? GetSharedDebugRenderer() : nullptr;
     const Vector start = root.position;
     const float upper = (middle.position - start).Length(), lower = (end.position - middle.position).Length();
     const float farthest = (upper + lower) * kLongestReach;
@@ -43,9 +44,9 @@ bool BendLimb(CTransform& root, CTransform& middle, CTransform& end, const Vecto
         direction = VectorNormalized(end.position - start);
         reach = nearest;
     }
-    if (helper) {
-        DrawLimb(helper, "Original", start, middle.position, end.position, 127);
-        DrawPole(helper, start, middle.position, bendTowards, std::max(upper, lower));
+    if (renderer) {
+        DrawLimb(renderer, "Original", start, middle.position, end.position, 127);
+        DrawPole(renderer, start, middle.position, bendTowards, std::max(upper, lower));
     }
     const Vector side = VectorNormalized(bendTowards - direction * DotProduct(bendTowards, direction));
     const float along = (reach * reach + upper * upper - lower * lower) / (2 * reach);
@@ -56,7 +57,7 @@ bool BendLimb(CTransform& root, CTransform& middle, CTransform& end, const Vecto
     AimBoneAlongDirection(middle, direction * reach - knee, positiveX);
     middle.position = start + knee;
     end.position = start + direction * reach;
-    if (helper) DrawLimb(helper, "Solved", start, middle.position, end.position, 255);
+    if (renderer) DrawLimb(renderer, "Solved", start, middle.position, end.position, 255);
     return true;
 }
 
