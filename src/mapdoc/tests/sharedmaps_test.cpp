@@ -142,6 +142,30 @@ struct SharedMapsTest : MapDocTest {
         }
     }
 
+    // The rooms, of which the last has the first one inside, and two maps that show all of them. The third document
+    // opens a room itself.
+    void MakeMaps(std::span<CMapDoc> documents) {
+        const CDisableUndo disableUndo;
+        for (const char* path : kRooms) {
+            CMapDoc room;
+            ASSERT_TRUE(room.NewMap(path));
+            if (path == kRooms[2]) Place(room, nullptr, kRooms[0]);
+            auto* lamp = room.CreateNode<CMapGameDataNode>("lamp");
+            lamp->SetGameClassName("light_lamp");
+            for (const char* key : {"targetname", "radius"}) {
+                room.GetRootElement()->m_Variables->AddVariable(key, "string", "own");
+                lamp->BindVariable(key, key);
+            }
+            ASSERT_TRUE(room.SaveMapFile(nullptr, MapEncoding::Text));
+        }
+        for (int i : {0, 1}) {
+            ASSERT_TRUE(documents[i].NewMap(kOpened[i]));
+            for (const char* path : kRooms) Place(documents[i], nullptr, path);
+            ASSERT_TRUE(documents[i].SaveMapFile(nullptr, MapEncoding::Text));
+        }
+        ASSERT_TRUE(documents[2].LoadMapFile(kOpened[2]));
+    }
+
     void EditAtRandom(int seed, int count) {
         CUniformRandomStreamImpl random(seed);
         const auto pick = [&random](const auto& list) {
@@ -150,27 +174,7 @@ struct SharedMapsTest : MapDocTest {
         std::vector<Edit_t> edits;
         std::map<std::pair<DmElementHandle_t, int>, size_t> steps; // of a map's history, which are such edits
         CMapDoc documents[3]{CMapDoc(0, &m_Host), CMapDoc(0, &m_Host), CMapDoc(0, &m_Host)};
-        {
-            const CDisableUndo disableUndo;
-            for (const char* path : kRooms) {
-                CMapDoc room;
-                ASSERT_TRUE(room.NewMap(path));
-                if (path == kRooms[2]) Place(room, nullptr, kRooms[0]);
-                auto* lamp = room.CreateNode<CMapGameDataNode>("lamp");
-                lamp->SetGameClassName("light_lamp");
-                for (const char* key : {"targetname", "radius"}) {
-                    room.GetRootElement()->m_Variables->AddVariable(key, "string", "own");
-                    lamp->BindVariable(key, key);
-                }
-                ASSERT_TRUE(room.SaveMapFile(nullptr, MapEncoding::Text));
-            }
-            for (int i : {0, 1}) {
-                ASSERT_TRUE(documents[i].NewMap(kOpened[i]));
-                for (const char* path : kRooms) Place(documents[i], nullptr, path);
-                ASSERT_TRUE(documents[i].SaveMapFile(nullptr, MapEncoding::Text));
-            }
-            ASSERT_TRUE(documents[2].LoadMapFile(kOpened[2]));
-        }
+        ASSERT_NO_FATAL_FAILURE(MakeMaps(documents));
         int active = 0;
         Names torn; // files
         LogCapture log;
