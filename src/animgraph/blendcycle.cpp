@@ -14,15 +14,15 @@ void CBlendCycle::Start(CAnimUpdateContext& context, float cycle) {
     Resume(context);
 }
 
-void CBlendCycle::Play(CAnimUpdateContext& context, bool looping, bool decides) {
+void CBlendCycle::Play(CAnimUpdateContext& context, bool looping, bool wasSet) {
     const bool wasSkipped = m_nLastUpdateId + 1 != context.GetUpdateId();
     m_nLastUpdateId = context.GetUpdateId();
-    if (!decides && m_flPlaybackRate == 0) m_flCycle = m_flCycleZeroTime;
+    if (!wasSet && m_flPlaybackRate == 0) m_flCycle = m_flCycleZeroTime;
     m_flPrevCycle = m_flCycle;
     m_Step = {m_flCycle, m_flCycle};
     if (m_flPlaybackRate == 0) return;
     const float before = GetCycleAt(context.GetPreviousTime(), looping), now = GetCycleAt(context.GetTime(), looping);
-    if (!decides && (wasSkipped || context.GetSettings().m_bAwaken)) m_flPrevCycle = WrapCycle(before);
+    if (!wasSet && (wasSkipped || context.GetSettings().m_bAwaken)) m_flPrevCycle = WrapCycle(before);
     m_flCycle = WrapCycle(now);
     m_Step = looping ? MakeLoopingStep(m_flPrevCycle, m_flCycle, now - before) : CycleStep{m_flPrevCycle, m_flCycle};
 }

@@ -1,7 +1,7 @@
 #pragma once
 // The cycle of a blend, whose duration changes with what is blended. Changes of rate and duration keep the cycle.
 //
-//     data.m_cycle.Play(context, m_bLoop, decides);                  // in each update,
+//     data.m_cycle.Play(context, m_bLoop, wasSet);                   // in each update,
 //     if (decides) data.m_cycle.SetRate(context, rate, newDuration); // and from now on
 
 #include "animgraph/cycles.h"
@@ -19,8 +19,8 @@ struct CBlendCycle {
     END_FIELDS
 
     void Start(CAnimUpdateContext& context, float cycle);
-    // To where the cycle is by the clock. Who doesn't decide takes the start of the step from there too after a pause.
-    void Play(CAnimUpdateContext& context, bool looping, bool decides);
+    // To where the cycle is by the clock. After a pause the step begins there, too, unless the cycle was set meanwhile.
+    void Play(CAnimUpdateContext& context, bool looping, bool wasSet);
     void Advance(CAnimUpdateContext& context, bool looping); // by this update's step, whatever the clock said before
     void SetRate(CAnimUpdateContext& context, float rate, float duration);
     void Resume(CAnimUpdateContext& context); // goes on from where it is, after a pause or in a loaded game

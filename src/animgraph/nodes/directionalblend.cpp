@@ -62,7 +62,7 @@ void CDirectionalBlendUpdateNode::PreUpdate(CAnimUpdateContext& context) const {
     if (decides && IsNew(context)) Start(context, 0);
     if (m_bLockBlendOnReset && IsNew(context)) data.m_dampedValue = ReadHeading(context);
     if (!m_bLockBlendOnReset || IsNew(context)) UpdateBlend(context);
-    data.m_cycle.Play(context, m_bLoop, decides);
+    data.m_cycle.Play(context, m_bLoop, decides && WasResetThisUpdate(context));
     if (decides) data.m_cycle.SetRate(context, context.GetTimeScale() * m_playbackSpeed, GetDuration(context));
     for (int slot : data.m_blend.m_Slots)
         if (m_hSequences[slot] != -1) context.FireSequenceEvents(m_hSequences[slot], data.m_cycle.m_Step, m_bLoop);

@@ -7,6 +7,7 @@ UPDATE_NODE_CLASS(CHitReactUpdateNode, CUnaryUpdateNode)
 
 static constexpr int kMaxHits = 3;
 static constexpr float kHitLifetime = 3; // seconds
+static constexpr float kNoHit = -1;      // the time of a free place
 
 void CHitReactUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& builder) {
     CUnaryUpdateNode::AllocateInstanceData(builder);
@@ -32,7 +33,7 @@ void CHitReactUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& builder
 }
 
 void CHitReactUpdateNode::ClearHits(CAnimUpdateContext& context) const {
-    for (HitReactHit_t& hit : context.Get(m_hits)) hit.m_flHitTime = -1;
+    for (HitReactHit_t& hit : context.Get(m_hits)) hit.m_flHitTime = kNoHit;
 }
 
 bool CHitReactUpdateNode::IsHit(CAnimUpdateContext& context) const {
@@ -40,7 +41,7 @@ bool CHitReactUpdateNode::IsHit(CAnimUpdateContext& context) const {
     if (!ShouldEvaluateLogic(context)) return std::exchange(data.m_nSeenHits, data.m_hitCount) != data.m_hitCount;
     if (!context.GetParameterValue(m_triggerParam).Get<bool>()) return false;
     for (const HitReactHit_t& hit : context.Get(m_hits))
-        if (context.GetTime() - hit.m_flHitTime < m_flMinDelayBetweenHits) return false;
+        if (hit.m_flHitTime != kNoHit && context.GetTime() - hit.m_flHitTime < m_flMinDelayBetweenHits) return false;
     context.Set(data.m_hitCount, uint8_t(data.m_hitCount + 1));
     return true;
 }
@@ -50,7 +51,7 @@ void CHitReactUpdateNode::PreUpdate(CAnimUpdateContext& context) const {
          {m_triggerParam, m_hitBoneParam, m_hitOffsetParam, m_hitDirectionParam, m_hitStrengthParam})
         if (!parameter.IsValid()) return;
     for (HitReactHit_t& hit : context.Get(m_hits))
-        if (context.GetTime() - hit.m_flHitTime > kHitLifetime) hit.m_flHitTime = -1;
+        if (context.GetTime() - hit.m_flHitTime > kHitLifetime) hit.m_flHitTime = kNoHit;
     if (IsHit(context)) AddHit(context);
 }
 

@@ -256,6 +256,31 @@ TEST(DirectionalBlendNode, TurnsTheShorterWayAndPlaysInBothDirections) {
     EXPECT_NEAR(node.GetCycle(test.Context()), cycle - 0.05f + 0.1f, 1e-3f) << "from where it was";
 }
 
+// In a state that isn't reset, for example.
+TEST(DirectionalBlendNode, MovesByOneStepWhenItPlaysAgain) {
+    NodeTest test;
+    auto &node = test.Add<CDirectionalBlendUpdateNode>(), &other = test.Add<CDirectionalBlendUpdateNode>();
+    for (int i = 0; i < 8; ++i) {
+        test.AddSequence("walk", 0).motion = {100, 0, 0, 0};
+        node.m_hSequences[i] = other.m_hSequences[i] = i;
+    }
+    node.m_duration = other.m_duration = 1;
+    node.m_bLoop = other.m_bLoop = true;
+    auto& selector = test.Add<CSelectorUpdateNode>();
+    selector.m_children = {ChildOf(node), ChildOf(other)};
+    selector.m_hParameter = test.AddParameter(new CBoolAnimParameter);
+    test.Update();
+    for (const bool isOther : {true, false, true, false}) {
+        test.SetParameter(selector.m_hParameter, isOther);
+        for (int i = 0; i < 4; ++i) {
+            test.Update();
+            test.GetInstance().UpdateRootMotion();
+            const bool isFirst = test.time < 10.25f; // of the other one
+            EXPECT_NEAR(test.GetInstance().GetRootMotionDelta().x, isFirst ? 0 : 10, 0.01f) << test.time;
+        }
+    }
+}
+
 // --- Locked blends --------------------------------------------------------------------------------------
 
 // Nobody resets a node at the top of a graph.

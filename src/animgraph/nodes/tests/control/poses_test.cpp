@@ -200,6 +200,9 @@ TEST(HitReact, OldHitsMakeRoom) {
     EXPECT_THAT(times, testing::ElementsAre(FloatNear(0.7f, 1e-3f), FloatNear(0.3f, 1e-3f), FloatNear(0.5f, 1e-3f)));
     test.ResetNode();
     for (const HitReactHit_t& hit : test.node.GetHits(test.Context())) EXPECT_EQ(hit.m_flHitTime, -1);
+    test.node.m_flMinDelayBetweenHits = 10; // longer than the game has run
+    test.Update();
+    EXPECT_GT(test.node.GetHits(test.Context())[0].m_flHitTime, 0) << "the first hit waits for none";
 }
 
 TEST(JiggleBone, BonesLagBehindTheCharacter) {
