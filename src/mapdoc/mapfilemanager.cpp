@@ -465,7 +465,11 @@ void CMapFileManager::UpdateReferences(const IMapFileReference& reference) {
         if (holder.changes == changed->changes || holder.isPrepared || !holder.reference->AcceptsReferenceUpdates())
             continue;
         if (holder.hasLostEdits)
-            Warning("%s was edited in two places. One of them keeps its own edits.\n", path.c_str());
+            Warning(
+                "%s was changed in two places. %s still shows what was edited there, but doesn't save it. To save it "
+                "over the other changes, edit the map there once more.\n",
+                path.c_str(),
+                holder.reference->GetHolderDocument()->GetFileName());
         else
             outdated.push_back(holder.reference);
     }

@@ -182,6 +182,23 @@ TEST_F(PrefabEditsTest, OnlyADocumentThatIsSavedElsewhereLeavesThemUnsaved) {
     }
 }
 
+TEST_F(PrefabEditsTest, AnotherMapThatIsSavedOverThemStaysUntilTheyGoOn) {
+    CMapDoc town(0, &m_Host), other(0, &m_Host);
+    ASSERT_TRUE(town.NewMap("maps/town.kmap") && other.LoadMapFile("maps/other.kmap"));
+    CMapPrefab* prefab = nullptr;
+    Do([&] { prefab = &Place(town, "maps/room.kmap"); });
+    MoveLamp(town, *prefab, 2);
+    LogCapture log;
+    ASSERT_TRUE(other.SaveMapFile("maps/room.kmap"));
+    EXPECT_NE(log.text.find("maps/town.kmap"), log.text.npos) << "says where they are: " << log.text;
+    ASSERT_TRUE(town.SaveMapFile());
+    EXPECT_EQ(LampAt(*prefab), 2);
+    EXPECT_EQ(LampOnDisk(), 1);
+    MoveLamp(town, *prefab, 3);
+    ASSERT_TRUE(town.SaveMapFile());
+    EXPECT_EQ(LampOnDisk(), 3);
+}
+
 TEST_F(PrefabEditsTest, MapsThatNobodyShowsFollowMovedFiles) {
     CMapDoc town(0, &m_Host);
     ASSERT_TRUE(town.NewMap("maps/town.kmap"));
