@@ -137,19 +137,23 @@ void CMapSelectionSet::Delete() {
 CMapSelectionSet* CMapSelectionSet::CopyTo(CMapSelectionSet& parent, const char* suffix) const {
     const CMapSelectionSet* root = &parent;
     while (const CMapSelectionSet* above = root->GetParentSet()) root = above;
-    CUtlString name = std::string(GetSetName()) + suffix;
-    if (root->FindSet(name.c_str())) name = root->MakeUniqueSetName(name.c_str());
-    CMapSelectionSet* copy = parent.CreateSet(name.c_str());
-    if (!copy) return nullptr;
-    if (const CSelectionSetDataElement* data = m_Data)
-        if (CDmElement* element = data->Copy(DmTraversalDepth_t::MustFollow)) {
-            element->SetFileId(copy->GetFileId());
-            copy->m_Data.Set(element);
-        }
-    for (int i = 0, count = m_Children.Count(); i < count; ++i) // the copy may be the next child
-        if (const CMapSelectionSet* child = m_Children.GetElement(i); child && child != copy)
-            child->CopyTo(*copy, suffix);
-    return copy;
+    CUtlVector<CMapSelectionSet*> sources = GetAllSets(); // the copy may come to stand among them
+    const auto copyTo = [&](auto& self, const CMapSelectionSet& set, CMapSelectionSet& above) -> CMapSelectionSet* {
+        CUtlString name = std::string(set.GetSetName()) + suffix;
+        if (root->FindSet(name.c_str())) name = root->MakeUniqueSetName(name.c_str());
+        CMapSelectionSet* copy = above.CreateSet(name.c_str());
+        if (!copy) return nullptr;
+        if (const CSelectionSetDataElement* data = set.m_Data)
+            if (CDmElement* element = data->Copy(DmTraversalDepth_t::MustFollow)) {
+                element->SetFileId(copy->GetFileId());
+                copy->m_Data.Set(element);
+            }
+        for (int i = 0; i < set.m_Children.Count(); ++i)
+            if (CMapSelectionSet* child = set.m_Children.GetElement(i); std::erase(sources, child) > 0)
+                self(self, *child, *copy);
+        return copy;
+    };
+    return copyTo(copyTo, *this, parent);
 }
 
 // --- Events ---------------------------------------------------------------------------------------------

@@ -152,6 +152,7 @@ TEST_F(SavedSelectionTest, SetsFormATree) {
     EXPECT_EQ(events, "set0 set2 inner set20 inner0 other ");
     b->Delete();
     EXPECT_EQ(m_Sets.GetAllSets().Count(), 4);
+    EXPECT_EQ(a->CopyTo(*a->m_Children.GetElement(0))->GetAllSets().Count(), 3) << "into one that it has";
 }
 
 TEST_F(SavedSelectionTest, HiddenNodesCanBeFoundAfterLoading) {
