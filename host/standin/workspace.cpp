@@ -53,6 +53,7 @@ bool ReadWorkspace(const std::string& folder, Workspace* out, CUtlString* error)
         FindMods("", out->mods);
         std::ranges::stable_partition(out->mods, [](const WorkspaceMod& mod) { return !mod.readOnly; });
     }
+    for (WorkspaceMod& mod : out->mods) mod.name = LowerText(mod.name);
     return true;
 }
 

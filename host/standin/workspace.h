@@ -27,7 +27,7 @@
 #include <vector>
 
 struct WorkspaceMod {
-    std::string name; // as the folder is spelled, such as "village" or "my_addons/castle"
+    std::string name; // such as "village" or "my_addons/castle"; in lower case, as all names of new files
     bool readOnly = false;
 };
 

@@ -45,7 +45,8 @@ static std::optional<bool> AskWhetherKnown(const CUtlString& path, CBufferString
 // --- Paths that may be changed ---
 
 static bool CheckValid(const CUtlString& path, const char* what, CBufferString* report) {
-    const AssetPathClass_t pathClass = ClassifyAssetPath(path);
+    // Names find a file however it is spelled on disk. Only new ones have to be in lower case.
+    const AssetPathClass_t pathClass = ClassifyAssetPath(Exists(path) ? LowerText(path) : std::string(path));
     if (!IsAssetPathError(pathClass)) return true;
     const CUtlString message =
         CUtlString::CreateFormatted("%s is invalid (%s) - skipping", what, GetAssetPathClassDescription(pathClass));

@@ -257,6 +257,18 @@ TEST(MoveAssets, CountsTheFilesWhoseReferencesWereRewritten) {
     EXPECT_TRUE(camp.Has("moved/old.abc"));
 }
 
+TEST(MoveAssets, FoldersAndFilesMayBeSpelledWithCapitals) {
+    Camp camp;
+    const std::string inn = "content/Inn/Scripts/Inn.kdata";
+    camp.Write(inn, Data("\tprop = resource:\"smartprops/tent.ksmart\"\n"));
+    camp.Reopen();
+    const Outcome outcome = Move({"smartprops/tent.ksmart"}, Settings(true, false));
+    EXPECT_TRUE(outcome.succeeded) << outcome.report;
+    EXPECT_NE(camp.Read(inn).find("moved/tent.ksmart"), std::string::npos);
+    EXPECT_TRUE(Move({"scripts/inn.kdata"}, Settings(true, false)).succeeded);
+    EXPECT_TRUE(std::filesystem::exists(camp.NativePath("content/Inn/moved/inn.kdata")));
+}
+
 TEST(MoveAssets, NothingMovesWhenAReferrerCantBeWritten) {
     const struct {
         const char *referrer, *message;
