@@ -6,6 +6,7 @@
 #include "shiftwell/runs/assetrun.h"
 #include "shiftwell/runs/codereferences.h"
 #include "shiftwell/runs/fileoperations.h"
+#include "shiftwell/runs/removalorder.h"
 #include "shiftwell/runs/report.h"
 
 #include <algorithm>
@@ -38,7 +39,7 @@ static void AddEntries(const CUtlVector<CCopyRename_Base*>& chosen, const AssetM
         referrer->m_nFileAction = FileOp::RemapReferences;
         AddReferrerEntry(referrer, request);
     }
-    request.entries.insert(request.entries.end(), deleted.begin(), deleted.end());
+    for (const int row : RemovalOrder(deleted).GetRows()) request.entries.push_back(deleted[row]);
 }
 
 static bool CheckRemapTarget(CAssetRun& run, const CopyRenameFileEntry_t& entry) {

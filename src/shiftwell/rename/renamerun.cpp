@@ -10,6 +10,7 @@
 #include "shiftwell/runs/codereferences.h"
 #include "shiftwell/runs/fileoperations.h"
 #include "shiftwell/runs/namesakes.h"
+#include "shiftwell/runs/removalorder.h"
 #include "shiftwell/runs/report.h"
 
 #include <algorithm>
@@ -35,12 +36,11 @@ class RenameRun {
 public:
     RenameRun(CAssetRun& run, CopyRenameRequest_t& request, const PathSet& leftPlaces)
         : m_Run(run), m_Report(run.m_Report), m_Request(request), m_Moves(SelectMoves(request)),
-          m_LeftPlaces(leftPlaces), m_nReportBegin(run.m_Report.size()), m_Files(request.entries.size()) {
+          m_LeftPlaces(leftPlaces), m_nReportBegin(run.m_Report.size()), m_Files(request.entries.size()),
+          m_Order(request.entries) {
         m_bRenames = std::ranges::any_of(request.entries, [](const auto& entry) {
             return K_stricmp_fast(entry.sourceName, entry.destinationName) != 0;
         });
-        for (int row = 0; row < request.entries.Count(); ++row)
-            if (request.entries[row].bMove) m_MovedRows.emplace(request.entries[row].sourceName, row);
     }
 
     void Process() {
@@ -161,7 +161,7 @@ private:
     }
 
     void RemoveMovedFiles() {
-        const std::vector<int> order = GetRemovalOrder();
+        const std::vector<int> order = m_Order.GetRows();
         if (m_bRenames && m_Request.bExecute && !RewriteCircles(order)) return;
         int number = 0;
         for (const int row : order) {
@@ -183,7 +183,7 @@ private:
         int number = 0;
         for (const int row : order) {
             ++number;
-            const std::vector<int> references = GetMovedReferences(*m_Request.entries[row].handler);
+            const std::vector<int> references = m_Order.GetReferences(row);
             if (std::ranges::any_of(references, [&](int other) { return isGone[other]; }) &&
                 !(m_Run.ContinueFile("Updating", m_Request.entries[row], number) && RewriteOriginal(row)))
                 return false;
@@ -204,40 +204,6 @@ private:
         m_Files[row].before.sourceTime = g_pFullFileSystem->GetFileTime(original.sourcePath.c_str());
         if (!isRewritten) m_Files[row].removed += lines;
         return m_Run.Check(isRewritten);
-    }
-
-    // The rows of the moved files that this one refers to.
-    std::vector<int> GetMovedReferences(const CCopyRename_Base& file) const {
-        std::vector<int> rows;
-        const auto add = [&](const CCopyRename_Base* other) {
-            if (const auto found = m_MovedRows.find(other->m_sFileName); found != m_MovedRows.end())
-                rows.push_back(found->second);
-        };
-        std::ranges::for_each(file.GetDirectChildren(), add);
-        std::ranges::for_each(file.GetDirectAdditionalFiles(), add);
-        return rows;
-    }
-
-    // A file goes before those that it refers to: what is left of a run that ends here is whole, too.
-    std::vector<int> GetRemovalOrder() const {
-        std::vector<int> order, open; // ~row: all that the file refers to is in the order
-        for (int row = m_Request.entries.Count(); row-- > 0;)
-            if (m_Request.entries[row].bMove) open.push_back(row);
-        std::vector<bool> isKnown(m_Request.entries.size());
-        while (!open.empty()) {
-            const int row = open.back();
-            open.pop_back();
-            if (row < 0) {
-                order.push_back(~row);
-            } else if (!isKnown[row]) {
-                isKnown[row] = true;
-                open.push_back(~row);
-                for (const int other : GetMovedReferences(*m_Request.entries[row].handler))
-                    if (!isKnown[other]) open.push_back(other);
-            }
-        }
-        std::ranges::reverse(order);
-        return order;
     }
 
     // --- Report ---
@@ -272,10 +238,10 @@ private:
     const CopyRenameRequest_t m_Moves;
     const PathSet& m_LeftPlaces;
     const size_t m_nReportBegin;
-    std::vector<File> m_Files;                        // one for each entry
-    std::unordered_map<std::string, int> m_MovedRows; // by their old names
-    std::vector<int> m_Removed;                       // rows
-    bool m_bRenames; // else no reference changes, as when assets are copied to another mod
+    std::vector<File> m_Files; // one for each entry
+    const RemovalOrder m_Order;
+    std::vector<int> m_Removed; // rows
+    bool m_bRenames;            // else no reference changes, as when assets are copied to another mod
 };
 
 } // namespace

@@ -183,6 +183,17 @@ TEST(DeleteRun, VersionControlSeesEveryStepInOneChangelist) {
         << report;
 }
 
+// Where a run is stopped, what is left names no file that has gone.
+TEST(DeleteRun, AFileGoesBeforeThoseThatItNames) {
+    Content content(
+        {{"a.kdata", "b.kdata"}, {"b.kdata", "c.kdata"}, {"c.kdata", ""}}, "c.kdata b.kdata a.kdata", FileOp::Delete);
+    CopyRenameRequest_t request;
+    RunDelete(content.Chosen(), content.marks, request, nullptr);
+    std::string names;
+    for (const CopyRenameFileEntry_t& entry : request.entries) names += entry.sourceName + ' ';
+    EXPECT_EQ(names, "a.kdata b.kdata c.kdata ");
+}
+
 TEST(DeleteRun, NothingChangesWhenTheRemapTargetGoesToo) {
     Content content({{"a.kdata", ""}, {"b.kdata", ""}, {"user.kdata", "a.kdata\n"}}, "a.kdata b.kdata", FileOp::Delete);
     content.marks.remapTargets[&content.Handler("a.kdata")] = "b.kdata";
