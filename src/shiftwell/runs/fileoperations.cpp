@@ -105,10 +105,11 @@ public:
             if (!AskWhetherKnown(m_Destination, m_pReport)) return false;
             return MakeWritable() && CopyFile(false, "Failed to copy") && Add();
         }
-        if (!g_pP4->Integrate(m_Source.c_str(), m_Destination.c_str()))
-            AddReportLine(*m_pReport, Warning, "Failed to p4 integrate", m_Destination);
+        const bool isIntegrated = g_pP4->Integrate(m_Source.c_str(), m_Destination.c_str());
+        if (!isIntegrated) AddReportLine(*m_pReport, Warning, "Failed to p4 integrate", m_Destination);
         // The source on disk may hold work that the depot hasn't seen, so it is copied whatever was integrated.
-        return Edit() && CopyFile(false, "Failed to copy") && Succeed("P4 edit successful");
+        if (Edit() && CopyFile(false, "Failed to copy")) return Succeed("P4 edit successful");
+        return isIntegrated && TakeBack();
     }
 
     bool Create() {
@@ -123,8 +124,9 @@ public:
                                                     : "Non-p4 copy and p4 add destination");
         if (keepsHistory) {
             if (!g_pP4->BranchCopy(m_Source.c_str(), m_Destination.c_str())) return FailCopy("Failed to p4 copy");
-            return Edit() && CopyFile(false, "Failed to convert p4 copy to match local data") &&
-                   Succeed("P4 branch/copy and edit successful");
+            if (Edit() && CopyFile(false, "Failed to convert p4 copy to match local data"))
+                return Succeed("P4 branch/copy and edit successful");
+            return TakeBack();
         }
         if (!CopyFile(true, "Failed to non-p4 copy")) return false;
         if (m_Settings.bUsePerforce) return Add();
@@ -151,6 +153,11 @@ private:
     bool MakeWritable() {
         return g_pFullFileSystem->SetFileWritable(m_Destination.c_str(), true) ||
                Fail(m_pReport, "Failed to make writable", m_Destination);
+    }
+    // The depot's version of the source may name files that are where they were no more.
+    bool TakeBack() {
+        g_pP4->Revert(m_Destination.c_str());
+        return false;
     }
     bool Edit() { return g_pP4->Edit(m_Destination.c_str()) || Fail(m_pReport, "Failed to p4 edit", m_Destination); }
     bool Add() {

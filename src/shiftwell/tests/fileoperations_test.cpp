@@ -190,6 +190,18 @@ TEST(FileOperations, CopyAndMoveKeepTheNewestContent) {
             c.operations);
 }
 
+// The depot has an older version of the source, which nobody asked for.
+TEST(FileOperations, ACopyThatFailsLeavesNothingOfTheDepotBehind) {
+    for (const char* destination : {"d", "b"}) {
+        const Workspace workspace;
+        std::filesystem::remove(workspace.NativePath("content/village/materials/a.kmat"));
+        const Request request("xop", "a", destination);
+        CBufferString report;
+        EXPECT_FALSE(CopyContentFile(request, request, &report));
+        EXPECT_EQ(workspace.Files(), "b=b c=c new=new ") << workspace.Operations() << report;
+    }
+}
+
 TEST(FileOperations, EditWorksWithoutVersionControlToo) {
     const struct {
         const char *flags, *path;
