@@ -66,6 +66,9 @@ static bool HasChangedSince(const CCopyRename_Base& file, HandlerVisitSet& visit
     if (!visited.insert(&file).second) return false;
     const bool wasRead = file.m_nState >= ECopyRenameState::Listed && file.m_nFileTime >= 0 && !file.IsBitmap();
     const CacheFile_t* entry = wasRead ? GetAssetsCache().FindEntryOrNull(file.m_sFileName) : nullptr;
+    // The run has to say that one which was to go elsewhere has disappeared.
+    const FileOp action = file.GetFileAction();
+    if (entry && entry->fileTime == 0 && (action == FileOp::Move || action == FileOp::Copy)) return false;
     if (entry && entry->canRefer &&
         (file.m_bListingFailed || entry->fileTime != file.m_nFileTime || entry->contentChange > file.m_nContentChange))
         return true;
