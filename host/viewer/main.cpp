@@ -83,8 +83,10 @@ void ShowCollision(Collision shown) {
 
 class Viewport final : public QWidget {
 public:
-    Viewport(MapScene& scene, ScenePainter& painter, const Orbit& orbit, Collision collision)
-        : m_Scene(scene), m_Painter(painter), m_Orbit(orbit), m_Collision(collision) {
+    Viewport(const char* name, MapScene& scene, ScenePainter& painter, const Orbit& orbit, Collision collision)
+        : m_Name(name), m_Scene(scene), m_Painter(painter), m_Orbit(orbit), m_Collision(collision) {
+        resize(kWidth, kHeight);
+        setWindowTitle(m_Name);
         startTimer(100);
     }
 
@@ -115,7 +117,7 @@ protected:
         if ((event->pos() - m_Pressed).manhattanLength() > 3) return;
         const Vector2D pixel{float(event->x()), float(event->y())};
         const CMapNode* node = m_Scene.FindNodeAt(m_Orbit.GetView(width(), height()), pixel);
-        setWindowTitle(node ? node->GetDisplayName().c_str() : "");
+        setWindowTitle(node ? node->GetDisplayName().c_str() : m_Name);
     }
     void keyPressEvent(QKeyEvent* event) override {
         if (event->key() == Qt::Key_F) m_Scene.LetPropsFall(!m_Scene.ArePropsFalling());
@@ -129,6 +131,7 @@ protected:
     }
 
 private:
+    const char* m_Name;
     MapScene& m_Scene;
     ScenePainter& m_Painter;
     Orbit m_Orbit;
@@ -169,7 +172,9 @@ int main(int argc, char** argv) {
             "    --picture FILE     write a picture of it instead\n"
             "    --collision        with what the game collides with, or\n"
             "    --collision-only   that alone\n"
-            "    --fall             let loose props fall\n",
+            "    --fall             let loose props fall\n"
+            "In the window, drag to turn, with the right button to move, and use the wheel to come nearer. Click to\n"
+            "learn what something is. C shows what the game collides with, and F lets loose props fall.\n",
             isHelpWanted ? stdout : stderr);
         return isHelpWanted ? 0 : 2;
     }
@@ -200,9 +205,7 @@ int main(int argc, char** argv) {
     }
 
     QApplication application(argc, argv);
-    Viewport viewport(scene, *painter, orbit, collision);
-    viewport.resize(kWidth, kHeight);
-    viewport.setWindowTitle(names[1]);
+    Viewport viewport(names[1], scene, *painter, orbit, collision);
     viewport.show();
     return application.exec();
 }

@@ -10,6 +10,7 @@
 #include <QDialogButtonBox>
 #include <QLabel>
 #include <QPushButton>
+#include <QScreen>
 #include <QVBoxLayout>
 
 static QLabel* MakeLabel(const QString& text, int pixelSize) {
@@ -66,6 +67,18 @@ CQRemapDialog::~CQRemapDialog() {
     if (IsHostGone()) return; // its widgets go with their parent
     if (m_pBrowser) g_pAssetBrowserSystem->DestroyAssetBrowser(m_pBrowser);
     if (m_pPreview) g_pAssetPreviewSystem->DestroyAssetPreview(m_pPreview);
+}
+
+// On a small screen, the picture and the list give way, so that the buttons can be reached.
+void CQRemapDialog::showEvent(QShowEvent* event) {
+    constexpr int kTitleBar = 40;
+    const int room = screen()->availableGeometry().height() - kTitleBar;
+    if (m_pPreview && m_pBrowser && minimumSizeHint().height() > room) {
+        for (QWidget* widget : {m_pPreview->GetWidget(), m_pBrowser->GetWidget()}) widget->setMinimumHeight(0);
+        layout()->activate();
+        resize(width(), room);
+    }
+    QDialog::showEvent(event);
 }
 
 void CQRemapDialog::accept() {

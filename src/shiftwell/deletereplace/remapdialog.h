@@ -31,6 +31,9 @@ public:
 
     IAssetBrowser* GetBrowser() const { return m_pBrowser; }
 
+protected:
+    void showEvent(QShowEvent* event) override;
+
 private:
     CCopyRename_Base* const m_pHandler;
     IRemapCallbacks* const m_pCallbacks;

@@ -16,6 +16,7 @@
 #include <QElapsedTimer>
 #include <QMenu>
 #include <QPushButton>
+#include <QScreen>
 #include <QTextEdit>
 
 namespace {
@@ -96,6 +97,7 @@ TEST_F(GraphDialogs, DeleteWithRemap) {
     Menu(dialog, "door.kdata", "Remap references to this asset...");
     CQRemapDialog* remap = dialog->GetRemapDialog();
     ASSERT_TRUE(remap);
+    EXPECT_LE(remap->height(), remap->screen()->size().height());
     remap->GetBrowser()->SelectAsset(g_pAssetSystem->FindAsset("gate.kdata"), true);
     remap->accept();
     EXPECT_FALSE(dialog->GetRemapDialog());
