@@ -191,7 +191,7 @@ int main(int argc, char** argv) {
     if (!compositor) return Fail(error);
 
     MapScene scene;
-    if (!scene.Open(names[1])) return Fail(std::string("Can't open ") + names[1]);
+    if (!scene.Open(names[1])) return 1; // it has said why
     ShowCollision(collision);
     scene.LetPropsFall(propsFall);
     Orbit orbit;

@@ -64,6 +64,7 @@ public:
     void ProcessResources(IMapResourceReplacementTable& table) override;
 
     void OnMemberChanged(const void* member) override;
+    void OnNodeChanged(MapNodeChange_t change) override;
     void OnRemovedFromMapDoc(CMapDoc* document) override;
     void Render(CToolRenderContext& context) override;
 

@@ -47,6 +47,11 @@ void CMapCable::OnMemberChanged(const void* member) {
     if (member != &m_TintColor) m_Tube.reset();
 }
 
+void CMapCable::OnNodeChanged(MapNodeChange_t change) {
+    CMapPath::OnNodeChanged(change);
+    if (change == MAPNODE_CHILDREN_CHANGED) m_Tube.reset();
+}
+
 void CMapCable::OnRemovedFromMapDoc(CMapDoc* document) {
     CMapPath::OnRemovedFromMapDoc(document);
     m_Tube.reset();

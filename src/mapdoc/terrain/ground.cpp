@@ -115,6 +115,14 @@ void CMapTerrainGround::Update(TerrainUpdateRecord_t& record) {
     InvalidateRenderables();
 }
 
+void CMapTerrainGround::OnTerrainTransformChanged(const TerrainTransform_t&) {
+    QueueUpdate();
+    if (GetTerrain()) return;
+    m_vBuiltSize = {};
+    LayOutBlocks(); // nothing: nobody would update it outside of terrains
+    InvalidateRenderables();
+}
+
 MapBuildInfo_t CMapTerrainGround::GetBuildInfo() const {
     MapBuildInfo_t info = CMapTerrainElement::GetBuildInfo();
     info.meshMaterials = {m_MaterialName};

@@ -42,7 +42,7 @@ public:
     void HitTestOwnContent(CHitTestQuery& query, const matrix3x4_t& transform) override;
     void Render(CToolRenderContext& context) override;
     void OnRemovedFromMapDoc(CMapDoc* document) override;
-    void OnTerrainTransformChanged(const TerrainTransform_t&) override { QueueUpdate(); }
+    void OnTerrainTransformChanged(const TerrainTransform_t&) override;
 
 private:
     TerrainGroundGrid_t GetGrid() const;

@@ -38,7 +38,8 @@ bool CMapTerrain::IsShownByDocument(const CMapDoc& document) const {
 }
 
 void CMapTerrain::TellTransform() {
-    for (CMapTerrainElement* element : GetTerrainElements(this, true)) element->UpdateTerrainTransform();
+    for (CMapTerrainElement* element : GetTerrainElements(this, true))
+        if (element->UpdateTerrainTransform()) element->OnNodeChanged(MAPNODE_TRANSFORMED);
 }
 
 void CMapTerrain::OnNodeChanged(MapNodeChange_t change) {

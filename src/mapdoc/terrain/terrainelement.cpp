@@ -141,15 +141,16 @@ CUtlVector<CMapTerrainElement*> GetTerrainElements(const CMapNode* node, bool ne
     return elements;
 }
 
-void CMapTerrainElement::UpdateTerrainTransform() {
+bool CMapTerrainElement::UpdateTerrainTransform() {
     const CMapTerrain* terrain = GetTerrain();
     const TerrainTransform_t now =
         terrain ? TerrainTransform_t{terrain->GetOrigin(), terrain->GetAngles(), terrain->GetScales()}
                 : TerrainTransform_t();
-    if (now == m_TerrainTransform) return;
+    if (now == m_TerrainTransform) return false;
     const TerrainTransform_t before = std::exchange(m_TerrainTransform, now);
     OnTerrainTransformChanged(before);
     InvalidateBounds();
+    return true;
 }
 
 void CMapTerrainElement::OnParentChanged() {

@@ -72,7 +72,7 @@ public:
     CMapTerrain* GetTerrain() const; // the outermost one around it; null when there is none
     const TerrainTransform_t& GetTerrainTransform() const { return m_TerrainTransform; }
     Vector2D GetTerrainSize() const { return {m_TerrainTransform.size.x, m_TerrainTransform.size.y}; }
-    void UpdateTerrainTransform(); // the terrain's may have changed
+    bool UpdateTerrainTransform(); // the terrain's may have changed: false when it has not
 
     // --- The graph --------------------------------------------------------------------------------------
 

@@ -423,6 +423,37 @@ TEST_F(Village, OtherNodesAreSeenAndClickedAsWell) {
         EXPECT_GT(clicked.contains(node) ? clicked.at(node) : 0, 10) << node->GetDisplayName();
 }
 
+TEST_F(Village, CablesEndAtTheirLastNode) {
+    std::optional<CUndoScope> undo("Make");
+    CMapDoc& map = scene->GetDocument();
+    auto* cable = map.CreateNode<CMapCable>("cable");
+    CMapPathNode* last = nullptr;
+    for (const float x : {0, 100, 2000}) {
+        last = cable->AddPathNode();
+        last->SetOrigin({x, 0, 0});
+        last->SetKeyValue("radius_scale", "1");
+    }
+    undo.reset();
+    const auto findEnd = [&] {
+        scene->Update(0);
+        scene->GetWorlds(ToolView_t::Perspective({}, {1, 0, 0}, 60, 64, 64));
+        std::vector<CSceneObject*> objects;
+        scene->GetRenderer().ForEachNode([&](const CMapNode& node, const CToolRenderable& renderable) {
+            if (&node == cable) renderable.CollectObjects(objects);
+        });
+        AABB_t box;
+        for (const CSceneObject* object : objects) box.AddBox(object->localBounds);
+        return box.m_vMaxBounds.x;
+    };
+    EXPECT_NEAR(findEnd(), 2000, 10);
+    undo.emplace("Delete");
+    map.DeleteNode(last);
+    undo.reset();
+    EXPECT_NEAR(findEnd(), 100, 10);
+    g_pDataModel->Undo();
+    EXPECT_NEAR(findEnd(), 2000, 10);
+}
+
 TEST_F(Village, LoosePropsFallAndHousesStand) {
     std::map<const CMapEntity*, Vector> before;
     for (const auto* prop : scene->GetDocument().GetWorld()->GetAllChildrenOfType<CMapEntity>())

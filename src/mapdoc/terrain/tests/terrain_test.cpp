@@ -8,6 +8,7 @@
 #include "mapdoc/terrain/ground.h"
 #include "mapdoc/terrain/group.h"
 #include "mapdoc/terrain/worldheightlayer.h"
+#include "mapdoc/worldraytrace.h"
 #include "movieobjects/movieobjects.h"
 #include "polygonmesh/tests/testmesh.h"
 #include "schemalib/class_list.h"
@@ -228,6 +229,24 @@ TEST_F(TerrainTest, GroundFollowsItsLayer) {
     ground->Set(&CMapTerrainGround::m_flQuadSize, 0);
     m_Map.FrameUpdate();
     EXPECT_FALSE(ground->GetBuilderMesh(MapMeshPart::Rendered, true));
+}
+
+TEST_F(TerrainTest, GroundIsWhereItsTerrainIs) {
+    auto* ground = Add<CMapTerrainGround>();
+    const auto isGroundAt = [&](float x) {
+        m_Map.FrameUpdate();
+        return m_Map.GetWorld()->GetRayTracing().TraceLine({x, 3, 1000}, {0, 0, -1}, 2000).has_value();
+    };
+    EXPECT_TRUE(isGroundAt(0));
+    m_pTerrain->SetOrigin({5000, 0, 0});
+    EXPECT_FALSE(isGroundAt(0));
+    EXPECT_TRUE(isGroundAt(5000));
+
+    EXPECT_TRUE(m_Map.GetWorld()->AddChild(ground));
+    EXPECT_FALSE(isGroundAt(0)) << "as after loading";
+    EXPECT_FALSE(isGroundAt(5000));
+    EXPECT_TRUE(m_pTerrain->AddChild(ground));
+    EXPECT_TRUE(isGroundAt(5000));
 }
 
 TEST(TerrainGround, HasHolesWhereThereIsNoHeight) {
