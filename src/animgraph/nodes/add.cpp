@@ -57,16 +57,5 @@ static void AddFootMotion(CFootMotionState& foot, const CFootMotionState& added)
 
 void CAddUpdateNode::GetFootMotion(CAnimUpdateContext& context, const PositionAndYaw_t& root,
                                    CFootMotionArray& feet) const {
-    const bool usesChild2 = m_footMotionTiming == BinaryNodeChildOption::Child2;
-    if (!m_bApplyToFootMotion) {
-        feet = GetFeetOf(usesChild2 ? m_pChild2 : m_pChild1, context, root, feet.Count());
-        return;
-    }
-    feet = GetFeetOf(m_pChild1, context, root, feet.Count());
-    if (!m_pChild2) return;
-    const CFootMotionArray added = GetFeetOf(m_pChild2, context, root, feet.Count());
-    for (int i = 0; i < feet.Count(); ++i) {
-        AddFootMotion(feet[i], added[i]);
-        if (usesChild2) CopyFootTiming(feet[i], added[i]);
-    }
+    feet = CombineFeet(*this, context, root, feet.Count(), &AddFootMotion);
 }

@@ -54,6 +54,22 @@ void BlendFeet(CFootMotionArray& feet, const CFootMotionArray& others, float wei
 // When the foot steps, but not where.
 void CopyFootTiming(CFootMotionState& to, const CFootMotionState& from);
 
+// Those of a node that adds or subtracts the poses of two children. `combine` does so with a foot of each.
+template <class Node>
+CFootMotionArray CombineFeet(const Node& node, CAnimUpdateContext& context, const PositionAndYaw_t& root, int footCount,
+                             void (*combine)(CFootMotionState& foot, const CFootMotionState& other)) {
+    const bool usesChild2 = node.m_footMotionTiming == BinaryNodeChildOption::Child2;
+    const CAnimUpdateNodeRef& first = usesChild2 && !node.m_bApplyToFootMotion ? node.m_pChild2 : node.m_pChild1;
+    CFootMotionArray feet = GetFeetOf(first, context, root, footCount);
+    if (!node.m_bApplyToFootMotion || !node.m_pChild2) return feet;
+    const CFootMotionArray others = GetFeetOf(node.m_pChild2, context, root, footCount);
+    for (int i = 0; i < footCount; ++i) {
+        combine(feet[i], others[i]);
+        if (usesChild2) CopyFootTiming(feet[i], others[i]);
+    }
+    return feet;
+}
+
 // The weight of what is blended in, from 0 to 1.
 constexpr float SmoothStep(float t) { return t * t * (3 - 2 * t); }
 // Gives that weight to the current child. The others share the rest, in the proportions that they have.

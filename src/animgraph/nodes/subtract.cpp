@@ -55,16 +55,5 @@ static void SubtractFootMotion(CFootMotionState& foot, const CFootMotionState& o
 
 void CSubtractUpdateNode::GetFootMotion(CAnimUpdateContext& context, const PositionAndYaw_t& root,
                                         CFootMotionArray& feet) const {
-    const bool usesChild2 = m_footMotionTiming == BinaryNodeChildOption::Child2;
-    if (!m_bApplyToFootMotion) {
-        feet = GetFeetOf(usesChild2 ? m_pChild2 : m_pChild1, context, root, feet.Count());
-        return;
-    }
-    feet = GetFeetOf(m_pChild1, context, root, feet.Count());
-    if (!m_pChild2) return;
-    const CFootMotionArray others = GetFeetOf(m_pChild2, context, root, feet.Count());
-    for (int i = 0; i < feet.Count(); ++i) {
-        SubtractFootMotion(feet[i], others[i]);
-        if (usesChild2) CopyFootTiming(feet[i], others[i]);
-    }
+    feet = CombineFeet(*this, context, root, feet.Count(), &SubtractFootMotion);
 }
