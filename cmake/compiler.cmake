@@ -22,7 +22,10 @@ include_directories(platform public host src)
 set(SANITIZE "" CACHE STRING "Sanitizers to build with, as -fsanitize takes them")
 if(SANITIZE)
     add_compile_options(-fsanitize=${SANITIZE} -fno-sanitize-recover=all -fno-omit-frame-pointer)
-    add_link_options(-fsanitize=${SANITIZE})
+    add_link_options(-fsanitize=${SANITIZE} -Wl,--compress-debug-sections=zlib)
+    # Programs that can lie anywhere in memory list each address that the sanitizers' texts hold. With these lists, and
+    # debug information as it comes, the tests take 20 GB instead of 12.
+    string(APPEND CMAKE_EXE_LINKER_FLAGS " -no-pie")
 endif()
 
 # ./dev has ccache start each compiler through job_slot; links go through it here.
