@@ -92,8 +92,8 @@ static void DeleteFile(CAssetRun& run, const CopyRenameRequest_t& request, const
         report.AppendFormat("&nbsp;&nbsp;&nbsp;&nbsp;Remap References to: %s<br>\n"
                             "&nbsp;&nbsp;&nbsp;&nbsp;See above.<br>\n",
                             entry.destinationName.c_str());
-    if (run.Check(DeleteContentFile(request, entry, &report, request.changelistDescription.c_str())) && isRemapped)
-        run.LeadOpenMaps(entry);
+    if (!run.Check(DeleteContentFile(request, entry, &report, request.changelistDescription.c_str()))) return;
+    if (isRemapped) run.LeadOpenMaps(entry);
     if (!isRemapped && ReportDanglingReferences(*entry.handler, report)) run.CountWarning();
     if (ReportCodeReferences(report, "Deleting", entry.sourceName))
         run.CountWarning();

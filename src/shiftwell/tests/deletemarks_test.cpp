@@ -194,6 +194,18 @@ TEST(DeleteRun, AFileGoesBeforeThoseThatItNames) {
     EXPECT_EQ(names, "a.kdata b.kdata c.kdata ");
 }
 
+TEST(DeleteRun, AFileThatStaysIsNotCalledDeleted) {
+    Content content({{"a.kdata", ""}, {"user.kdata", "a.kdata\n"}}, "a.kdata", FileOp::Delete);
+    const std::string trash = getenv("XDG_DATA_HOME");
+    setenv("XDG_DATA_HOME", content.NativePath("content/village/user.kdata").c_str(), 1); // no folder
+    CopyRenameRequest_t request;
+    request.bExecute = true;
+    const CUtlString report = RunDelete(content.Chosen(), content.marks, request, nullptr).report;
+    setenv("XDG_DATA_HOME", trash.c_str(), 1);
+    EXPECT_NE(report.find("0 / 1 files processed"), report.npos) << report;
+    EXPECT_EQ(report.find("dangling"), report.npos) << report;
+}
+
 TEST(DeleteRun, NothingChangesWhenTheRemapTargetGoesToo) {
     Content content({{"a.kdata", ""}, {"b.kdata", ""}, {"user.kdata", "a.kdata\n"}}, "a.kdata b.kdata", FileOp::Delete);
     content.marks.remapTargets[&content.Handler("a.kdata")] = "b.kdata";
