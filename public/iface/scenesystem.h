@@ -1,4 +1,5 @@
 #pragma once
+// What the host draws: objects in worlds, which its views show, and lines and texts that explain something.
 
 #include "mathlib/color.h"
 #include "mathlib/quaternion.h"

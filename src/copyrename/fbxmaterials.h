@@ -1,4 +1,5 @@
 #pragma once
+// Which material files an FBX scene means.
 
 #include "formats/fbx.h"
 #include "morv0/strings.h"

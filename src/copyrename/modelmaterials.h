@@ -1,4 +1,6 @@
 #pragma once
+// Which materials a model shows, by its document, its scenes and its prefabs, and how it goes on showing them when
+// their files move.
 
 #include "copyrename/visitor.h"
 #include "morv0/keyvalues3.h"

@@ -1,4 +1,5 @@
 #pragma once
+// Handlers of files that need no rules of their own.
 
 #include "copyrename/handler.h"
 

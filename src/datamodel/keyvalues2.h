@@ -1,4 +1,5 @@
 #pragma once
+// Element documents as text.
 
 #include "datamodel/encodings.h"
 

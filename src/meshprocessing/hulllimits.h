@@ -1,4 +1,5 @@
 #pragma once
+// What people ask of a simplified hull, as hulls are compared with it.
 
 #include "meshprocessing/hullsimplification.h"
 

@@ -1,4 +1,5 @@
 #pragma once
+// Vertices, edges and faces come into a half-edge mesh, also when others are split.
 
 #include "polygonmesh/halfedgemesh.h"
 

@@ -1,4 +1,5 @@
 #pragma once
+// Edges collapse, and vertices, edges and faces become one.
 
 #include "polygonmesh/halfedgemesh.h"
 

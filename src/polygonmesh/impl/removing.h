@@ -1,4 +1,5 @@
 #pragma once
+// Vertices, edges and faces leave a half-edge mesh.
 
 #include "polygonmesh/halfedgemesh.h"
 

@@ -1,4 +1,5 @@
 #pragma once
+// What lies where in a half-edge mesh.
 
 #include "polygonmesh/halfedgemesh.h"
 

@@ -1,4 +1,5 @@
 #pragma once
+// What is done with a half-edge mesh as a whole.
 
 #include "polygonmesh/halfedgemesh.h"
 
