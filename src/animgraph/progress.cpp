@@ -3,6 +3,7 @@
 #include "animgraph/updatecontext.h"
 
 #include <algorithm>
+#include <cmath>
 
 CLASS(CAnimProgress, void)
 
@@ -25,7 +26,12 @@ void CAnimProgress::Start(CAnimUpdateContext& context, float seconds) {
     Anchor(context);
 }
 
-void CAnimProgress::Resume(CAnimUpdateContext& context) { Anchor(context); }
+void CAnimProgress::Resume(CAnimUpdateContext& context) {
+    // It went on while its node didn't play, up to the pause.
+    const float elapsed = context.GetTime() - m_flUpdateTime;
+    if (elapsed > 0 && std::isfinite(elapsed)) m_flSeconds += elapsed * m_flSpeed;
+    Anchor(context);
+}
 
 void CAnimProgress::Update(CAnimUpdateContext& context, bool evaluateLogic) {
     Update(context, evaluateLogic, context.GetTimeScale());

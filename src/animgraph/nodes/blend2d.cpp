@@ -163,7 +163,7 @@ float CBlend2DUpdateNode::FindDuration(CAnimUpdateContext& context) const {
 
 void CBlend2DUpdateNode::RestoreInstanceState(CAnimUpdateContext& context) const {
     Blend2DInstanceData& data = context.Get(m_data);
-    data.m_activeItems = FindItems(data.m_dampedValue);
+    if (!IsNew(context)) data.m_activeItems = FindItems(data.m_dampedValue); // else its children start with it
     data.m_cycle.Resume(context);
 }
 

@@ -213,6 +213,25 @@ TEST(Blend2DNode, PlaysBackwardsFromItsFirstUpdateOn) {
     }
 }
 
+TEST(Blend2DNode, StartsItsChildrenAlsoInALoadedGame) {
+    NodeTest test;
+    auto &first = test.AddClip(0), &child = test.AddClip(0);
+    first.cycle = 0.5f;
+    auto& blend = test.Add<CBlend2DUpdateNode>();
+    blend.m_items.resize(1);
+    blend.m_items[0].m_pChild = ChildOf(child);
+    blend.m_nodeItemIndices = {0};
+    auto& selector = test.Add<CSelectorUpdateNode>();
+    selector.m_children = {ChildOf(first), ChildOf(blend)};
+    selector.m_hParameter = test.AddParameter(new CBoolAnimParameter);
+    selector.m_bResetOnChange = selector.m_bSyncCyclesOnChange = true;
+    test.Update();
+    test.GetInstance().RestoreInstanceData(test.GetInstance().SaveInstanceData());
+    test.SetParameter(selector.m_hParameter, true);
+    test.Update();
+    EXPECT_THAT(child.resets, ElementsAre(0.5f));
+}
+
 // --- Directions -----------------------------------------------------------------------------------------
 
 TEST(DirectionalBlendNode, FindsTheAnimationsAroundAHeading) {

@@ -81,6 +81,29 @@ TEST(SelectorNode, ComesBackFromWhereTheBlendIs) {
     EXPECT_EQ(test.GetHeight(), 0);
 }
 
+// Also in a game that was saved and loaded meanwhile.
+TEST(SelectorNode, BlendsToTheEndWhileItDoesNotPlay) {
+    for (const bool isLoaded : {false, true}) {
+        SCOPED_TRACE(isLoaded);
+        SlowMotionTest test;
+        auto &node = test.Add<CSelectorUpdateNode>(), &above = test.Add<CSelectorUpdateNode>();
+        node.m_children = {ChildOf(*test.graph->m_nodes[0]), ChildOf(*test.graph->m_nodes[1])};
+        node.m_flBlendTime.m_constValue = 0.5f;
+        node.m_hParameter = test.choice;
+        above.m_children = {ChildOf(node), ChildOf(*test.graph->m_nodes[0])};
+        above.m_hParameter = test.AddParameter(new CBoolAnimParameter);
+        test.Finish(above);
+        test.SetParameter(test.choice, true);
+        test.Update();
+        test.SetParameter(above.m_hParameter, true);
+        for (int i = 0; i < 10; ++i) test.Update();
+        if (isLoaded) test.GetInstance().RestoreInstanceData(test.GetInstance().SaveInstanceData());
+        test.SetParameter(above.m_hParameter, false);
+        test.Update();
+        EXPECT_EQ(test.GetHeight(), 100);
+    }
+}
+
 // Walk, stand, walk on: while the blend stands still it has no duration, and others can't keep step with it.
 TEST(BlendNode, GoesOnAfterStandingStill) {
     for (float scale : {1.0f, 0.25f}) {
