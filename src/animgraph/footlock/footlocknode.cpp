@@ -99,7 +99,7 @@ void CFootLockUpdateNode::UpdateTiltPlane(CAnimUpdateContext& context, const Pos
     follow(data.m_tiltPitch, tilt.x);
     follow(data.m_tiltRoll, tilt.z);
     pose.m_vTiltPlaneNormal = GetTiltUpDirection(context);
-    pose.m_flTiltPlaneDistance = DotProduct(root.Position(), normal);
+    pose.m_flTiltPlaneDistance = DotProduct(root.Position(), pose.m_vTiltPlaneNormal);
 
     constexpr int kTilt = 16;
     const Vector at = context.GetSettings().m_startingLocalToWorld.position;

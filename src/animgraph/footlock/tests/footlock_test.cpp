@@ -1,5 +1,6 @@
 #include "leg.h"
 
+#include "animgraph/components/slope.h"
 #include "animgraph/footlock/footlocknode.h"
 #include "animgraph/tracequery.h"
 
@@ -163,4 +164,18 @@ TEST(FootLock, TheBodyFollowsAStepInHeightSlowly) {
     EXPECT_NEAR(offset(5), -2, 1e-3f);
     test.time += 30;
     EXPECT_EQ(offset(100), 0) << "the body arrives with the character";
+}
+
+// Also while it turns, however far away from the middle of the world.
+TEST(FootLock, TheTiltedPlaneLiesBelowTheCharacter) {
+    FootLockTest test;
+    CSmartPtr<CSlopeComponentUpdater> slope(new CSlopeComponentUpdater);
+    test.test.graph->m_components.push_back(slope);
+    test.StartOnGround();
+    test.AnkleAt(At(10000));
+    slope->GetSlopeNormal(test.Context()) = {0.6f, 0, 0.8f};
+    test.AnkleAt(At(10000));
+    const FootLockPoseData_t& data = test.node.GetPoseData(test.Context());
+    EXPECT_LT(data.m_vTiltPlaneNormal.x, 0.59f) << "it isn't there yet";
+    EXPECT_NEAR(DotProduct(data.m_vTiltPlaneNormal, {10000, 0, 0}), data.m_flTiltPlaneDistance, 0.1f);
 }
