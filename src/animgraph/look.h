@@ -29,7 +29,7 @@ public:
     bool GetFloatValue(CAnimUpdateContext& context, AnimValueSource source, float& value) const override;
     bool GetVectorValue(CAnimUpdateContext& context, AnimVectorSource source, Vector& value) const override;
     void AllocateInstanceData(CAnimInstanceDataBuilder& builder) override;
-    void RestoreInstanceState(CAnimUpdateContext& context) const override;
+    void ForgetLastHeading(CAnimUpdateContext& context) const; // the last update may be long ago
 
     Vector GetLookTarget(CAnimUpdateContext& context) const;
     // Does nothing where the server decides.

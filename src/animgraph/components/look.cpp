@@ -25,8 +25,8 @@ void CLookComponentUpdater::AllocateInstanceData(CAnimInstanceDataBuilder& build
     if (m_bNetworkLookTarget) builder.AddNetVar(m_data, &LookData_t::m_vLookTarget, "vLookTarget");
 }
 
-void CLookComponentUpdater::RestoreInstanceState(CAnimUpdateContext& context) const {
-    context.Get(m_data).m_bHasLastYaw = false; // where it looked may be long ago
+void CLookComponentUpdater::ForgetLastHeading(CAnimUpdateContext& context) const {
+    context.Get(m_data).m_bHasLastYaw = false;
 }
 
 Vector CLookComponentUpdater::GetLookTarget(CAnimUpdateContext& context) const {

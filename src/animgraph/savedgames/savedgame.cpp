@@ -5,6 +5,7 @@
 
 #include "animgraph/graph.h"
 #include "animgraph/graphinstance.h"
+#include "animgraph/look.h"
 #include "morv0/logging.h"
 
 #include <algorithm>
@@ -113,7 +114,11 @@ void CAnimUpdateContext::BringIntoOrder(std::optional<float> time) {
     const float saved = m_Settings.m_flNextAnimTime, step = saved - m_Settings.m_flPrevAnimTime;
     const float now = std::max(time.value_or(saved), step < 1 ? step : 0); // the step stays as it was, from 0 on
     m_pGraph->GetInstanceLayout()->Repair(m_InstanceData, now - saved);
-    ForEachComponent([&](const CAnimComponentUpdater& component) { component.RestoreInstanceState(*this); });
+    ForEachComponent([&](const CAnimComponentUpdater& component) {
+        component.RestoreInstanceState(*this);
+        auto* look = dynamic_cast<const CLookComponentUpdater*>(&component);
+        if (look && time) look->ForgetLastHeading(*this); // without one, the next update follows the last
+    });
     for (const CSmartPtr<CAnimUpdateNodeBase>& node : m_pGraph->m_nodes) {
         if (!node) continue;
         node->GetInstanceRecord(*this).m_bInProgress = false;

@@ -7,6 +7,7 @@
 #include "animgraph/components/scripts.h"
 #include "animgraph/components/slope.h"
 #include "animgraph/components/statemachine.h"
+#include "animgraph/debug/debugreplay.h"
 #include "animgraph/demo/demomanager.h"
 #include "animgraph/look.h"
 #include "animgraph/nodes/tests/nodetest.h"
@@ -161,6 +162,17 @@ TEST(LookComponent, TellsWhereTheTargetIs) {
     EXPECT_NEAR(test.Get(look.m_hLookHeadingVelocity), 900, 1);
     test.Update(0.1f);
     EXPECT_NEAR(test.Get(look.m_hLookHeadingVelocity), 0, 1);
+
+    // An update that a replay runs again is as it was.
+    const CSmartPtr<CAnimGraphDebugReplay> replay(new CAnimGraphDebugReplay);
+    test.GetInstance().SetDebugReplay(replay.Get());
+    replay->StartRecording();
+    for (float heading : {90, 45, -45}) game.SetLookHeading(heading), test.Update(0.1f);
+    replay->StartPlayback();
+    replay->SetCurrentFrame(1);
+    replay->RequestFrameResimulation();
+    test.Update(0.1f);
+    EXPECT_NEAR(test.Get(look.m_hLookHeadingVelocity), -450, 1);
 }
 
 TEST(VRInputComponent, WritesWhatTheHandDoes) {
