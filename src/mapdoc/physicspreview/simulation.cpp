@@ -100,7 +100,6 @@ bool CMapPhysicsSimulation::TakesPart(CMapNode& node) const {
 
 void CMapPhysicsSimulation::OnNodeChanged(const CMapNode& node) {
     m_Pending.insert(node.GetHandle());
-    m_bMovesOthers = m_bMovesOthers || MovesOthers(node);
     CMapNode* parent = node.GetParent(); // may be held by the node, or lead through it
     if (parent && (ElementCast<CMapPhysicsPin>(const_cast<CMapNode*>(&node)) || ElementCast<CMapPath>(parent)))
         m_Pending.insert(parent->GetHandle());
@@ -114,15 +113,49 @@ void CMapPhysicsSimulation::MarkAll() {
         for (const CMapNode* node : world->GetAllChildren(MAPWALK_SKIP_WORLDS)) m_Pending.insert(node->GetHandle());
 }
 
+// With the changed nodes go those that one sees through them, or saw until now. Of tiles, only what somebody has named
+// takes part.
+void CMapPhysicsSimulation::MarkWhatInstancesShow() {
+    const auto isTile = [](const CMapInstance* instance) { return instance->GetSeenParent() != instance->GetParent(); };
+    std::unordered_set<DmElementHandle_t> marked;
+    const auto mark = [&](CMapNode* top) {
+        if (!top) return;
+        VisitSeenNodes(*top, [&](CMapNode& node, const CMapInstancePath& path, const matrix3x4_t&) {
+            const CMapWorld* world = node.GetParentWorld();
+            const bool isOfTiles = (world && world->GetParent()) || std::ranges::any_of(path, isTile);
+            if (!isOfTiles || m_Records.contains(node.GetHandle())) m_Pending.insert(node.GetHandle());
+            return marked.insert(node.GetHandle()).second;
+        });
+    };
+    for (const DmElementHandle_t handle : std::vector(m_Pending.begin(), m_Pending.end())) {
+        if (const auto shown = m_Shown.find(handle); shown != m_Shown.end()) {
+            mark(g_pDataModel->GetElement<CMapNode>(shown->second));
+            m_Shown.erase(shown);
+        }
+        auto* node = g_pDataModel->GetElement<CMapNode>(handle);
+        if (!node || !MovesOthers(*node)) continue;
+        mark(node);
+        const auto* instance = ElementCast<CMapInstance>(node);
+        if (!instance || !instance->GetTarget()) continue;
+        mark(instance->GetTarget()); // also while it isn't shown: then it is seen nowhere
+        m_Shown[handle] = instance->GetTarget()->GetHandle();
+    }
+}
+
 void CMapPhysicsSimulation::ProcessPendingNodes() {
     const CMapWorld* world = m_Document.GetWorld();
     const DmElementHandle_t map = world ? world->GetHandle() : DmElementHandle_t();
     const bool isOtherMap = std::exchange(m_hMap, map) != map;
-    if (isOtherMap) Stop(); // nobody has let anything fall in this one
-    if (std::exchange(m_bMovesOthers, false) || isOtherMap) MarkAll();
-    ForEachRecord([this](const CMapNodePhysics& record) {
-        if (record.IsOutOfDate() && record.GetNode()) m_Pending.insert(record.GetNode()->GetHandle());
-    });
+    if (isOtherMap) {
+        Stop(); // nobody has let anything fall in this one
+        m_Shown.clear();
+        MarkAll();
+    }
+    MarkWhatInstancesShow();
+    for (const auto& [node, records] : m_Records)
+        if (!g_pDataModel->GetElement(node) ||
+            std::ranges::any_of(records, [](const auto& record) { return record->IsOutOfDate(); }))
+            m_Pending.insert(node);
     const std::unordered_set<DmElementHandle_t> pending = std::exchange(m_Pending, {});
     std::vector<DmElementHandle_t> nodes(pending.begin(), pending.end());
     std::ranges::sort(nodes); // the same map falls the same way

@@ -45,6 +45,7 @@ private:
     bool TakesPart(CMapNode& node) const;
     bool ShallFall(const CMapNode& node) const;
     void MarkAll();
+    void MarkWhatInstancesShow();
     void ProcessPendingNodes();
     void UpdateNode(DmElementHandle_t handle);
     void Step(float elapsed);
@@ -60,10 +61,11 @@ private:
     const CToolEventRegistration m_KeyListener, m_ScopeListener;
     std::unordered_map<DmElementHandle_t, Records_t> m_Records;
     std::unordered_set<DmElementHandle_t> m_Pending; // what may have changed
-    bool m_bMovesOthers = false;                     // one of these does
-    std::vector<DmElementHandle_t> m_Falling;        // those that the user has named
-    DmElementHandle_t m_hMap;                        // whose nodes these are
-    float m_flAccumulated = 0;                       // seconds that no step has simulated yet
-    int m_nRun = 0;                                  // each run is one step of undo
+    // What each instance showed when it was last looked at.
+    std::unordered_map<DmElementHandle_t, DmElementHandle_t> m_Shown;
+    std::vector<DmElementHandle_t> m_Falling; // those that the user has named
+    DmElementHandle_t m_hMap;                 // whose nodes these are
+    float m_flAccumulated = 0;                // seconds that no step has simulated yet
+    int m_nRun = 0;                           // each run is one step of undo
     bool m_bRuns = false, m_bUndone = false;
 };
