@@ -25,14 +25,17 @@ void CModelDoc::MarkNodeDirty(CModelDocNode* node, uint32_t flags) {
 }
 
 void CModelDoc::FlushPendingChanges() {
-    // Links are nodes of other documents, or of this one: they may add changes here.
-    CUtlVector<CModelDocNode*> nodes;
-    for (const auto& [node, flags] : m_PendingChanges) nodes.push_back(node);
-    for (CModelDocNode* node : nodes) node->PropagateToLinkGroup();
-    if (m_pChildDocuments)
-        for (const auto& child : m_pChildDocuments->GetDocuments())
-            if (child->m_pDocument) child->m_pDocument->FlushPendingChanges();
+    PropagateLinks();
     if (m_bLinksMoved && !m_ShadowedNodes.empty()) RegisterAllNames();
+}
+
+void CModelDoc::PropagateLinks() {
+    // In the order of their changes. Each may change others: selection sets follow the names of their nodes.
+    for (std::deque<CModelDocAtomHandle>& changed = GetTopDocument()->m_ChangedLinks; !changed.empty();) {
+        CModelDocAtom* node = changed.front().Resolve();
+        changed.pop_front();
+        if (node) node->GetNode()->PropagateToLinkGroup();
+    }
 }
 
 void CModelDoc::OnChildListChanged(CModelDocNode* node) {

@@ -44,6 +44,7 @@ void CModelDoc::Clear() {
     m_Singletons.clear();
     m_ShadowedNodes.clear();
     m_PendingChanges.clear();
+    m_ChangedLinks.clear();
     // Nodes are deleted one by one, and none looks for the others.
     for (CModelDocNode* node : nodes) {
         node->m_pParent = nullptr;
@@ -241,12 +242,7 @@ bool CModelDoc::RenameNode(CModelDocNode* node, const char* newName, bool keepEx
     if (node->IsSingleton() || node->m_pDocument != this || !IsValidModelDocName(newName)) return false;
     const CUtlString name =
         keepExact || !*newName ? CUtlString(newName) : MakeUniqueNodeName(node->GetNameNamespace(), newName, node);
-    if (!GiveName(node, name.Get())) return false;
-    // The file of a prefab knows what is in prefabs inside by name alone.
-    if (node->IsLinked())
-        for (auto* set : m_pRoot->GetChildrenOfType<CModelDocSelectionSet>(ModelDocDepth::All))
-            if (set->IsLinked() && set->Contains({.m_hAtom = node->GetHandle()})) set->MarkModified();
-    return true;
+    return GiveName(node, name.Get());
 }
 
 bool CModelDoc::GiveName(CModelDocNode* node, const char* name) {
@@ -255,6 +251,10 @@ bool CModelDoc::GiveName(CModelDocNode* node, const char* name) {
     const CUtlString oldName = node->GetName();
     node->SetName(name);
     if (node->IsA("Bone")) node->MarkDirty(MODELDOC_BONE_NAME);
+    // The file of a prefab knows what is in prefabs inside by name alone.
+    if (node->IsLinked() && !(m_nStateFlags & NO_CHANGES))
+        for (auto* set : m_pRoot->GetChildrenOfType<CModelDocSelectionSet>(ModelDocDepth::All))
+            if (set->IsLinked() && set->Contains({.m_hAtom = node->GetHandle()})) set->MarkModified();
     SendEvent(ModelDocEvent_NodeRenamed_t{node, oldName.Get(), node->GetName()});
     return true;
 }
@@ -328,7 +328,7 @@ void CModelDoc::RemoveNode(CModelDocNode* node) {
 }
 
 void CModelDoc::UnregisterNode(CModelDocNode* node, uint32_t flags) {
-    if (flags != ADD_RESTORED) node->PropagateToLinkGroup(); // while it can
+    node->m_bLinkModified = false; // sets have lost what left before them
     RemoveFromSelectionSets({&node, 1});
     m_Nodes.back()->m_nDocumentIndex = node->m_nDocumentIndex;
     m_Nodes.FastRemove(node->m_nDocumentIndex);
@@ -461,6 +461,7 @@ bool CModelDoc::DeleteNodes(std::span<CModelDocNode* const> nodes) {
 }
 
 bool CModelDoc::DeleteNode(CModelDocNode* node) {
+    PropagateLinks(); // what was changed below it stays in the files of prefabs
     CModelDoc* document = this;
     while (node->IsLinked()) {
         node = node->GetLinkSource();

@@ -13,6 +13,7 @@
 #include "modeldoc/events.h"
 #include "modeldoc/node.h"
 
+#include <deque>
 #include <unordered_map>
 
 class CModelDocChildDocumentRegistry;
@@ -182,6 +183,7 @@ private:
     static CUtlVector<CModelDocNode*> RestoreChildren(const UndoStep& step);
     void RestoreNodes(const UndoStep& step);
     void CreateUndoHistories();
+    void PropagateLinks();
     CUndoHistory* GetRecordingHistory(); // for a change that is about to come; null when nothing records it
 
     CModelDocNode* CreateNodeInternal(const ModelDocClassID& type, const char* name, CModelDocNode* parent,
@@ -218,6 +220,7 @@ private:
     NameTable m_Names[NAMES_COUNT];
     std::unordered_map<CUtlStringToken, CModelDocNode*> m_Singletons;
     std::unordered_map<CModelDocNode*, uint32_t> m_PendingChanges;
+    std::deque<CModelDocAtomHandle> m_ChangedLinks; // that others don't know of yet; the top document has them all
     uint32_t m_nStateFlags = 0;
     bool m_bModified = false;
     bool m_bReady = false;       // it has its histories, or none

@@ -87,6 +87,7 @@ void CModelDocNode::MarkLinkGroupModified() {
     CModelDocNode* head = m_pLinkSource ? m_pLinkSource : this;
     for (CModelDocNode* member = head; member; member = member->m_pNextLinked) member->PropagateToLinkGroup();
     m_bLinkModified = true;
+    m_pDocument->GetTopDocument()->m_ChangedLinks.push_back(GetHandle());
 }
 
 void CModelDocNode::PropagateToLinkGroup() {

@@ -162,8 +162,7 @@ void CModelDocSelectionSet::FindMissingNodes() {
     CUtlVector<CModelDocNode*> nodes;
     CUtlVector<CUtlString> missing;
     for (const CUtlString& name : m_MissingNames) {
-        CModelDocNode* node = GetDocument()->FindNodeByQualifiedName(name.Get());
-        if (node)
+        if (CModelDocNode* node = FindNamed(name))
             nodes.push_back(node);
         else
             missing.push_back(name);
@@ -184,13 +183,30 @@ void CModelDocSelectionSet::FollowCopies(const CModelDocNode& original) {
     for (const CModelDocNode* node : nodes) m_MissingNames.push_back(node->GetNameWithNamespace());
 }
 
-// A prefab's set names nodes of the prefab's document; where it is shown, it names those that are shown with it.
-CModelDocNode* CModelDocSelectionSet::FindCounterpart(CModelDocNode& member) const {
-    CModelDocNode& original = member.IsLinked() ? *member.GetLinkSource() : member;
-    if (original.GetDocument() == GetDocument()) return &original;
+const CModelDocNode& CModelDocSelectionSet::GetPrefab() const {
     const CModelDocNode* prefab = this;
     while (prefab->IsLinked() && !prefab->IsPrefab() && prefab->GetParent()) prefab = prefab->GetParent();
-    return original.FindLinkedNodeUnder(prefab);
+    return *prefab;
+}
+
+// A prefab's set names nodes of the prefab's document; where it is shown, it names those that are shown with it.
+CModelDocNode* CModelDocSelectionSet::FindCounterpart(CModelDocNode& member, const CModelDocNode& top) const {
+    CModelDocNode& original = member.IsLinked() ? *member.GetLinkSource() : member;
+    if (original.GetDocument() == GetDocument()) return &original;
+    // The same prefab may stand here twice: the one is meant that stands where the member's does.
+    const CModelDocNode* above = &GetPrefab();
+    if (member.IsLinked() && member.GetParent() && member.GetParent() != &top && member.GetParent()->IsLinked())
+        above = FindCounterpart(*member.GetParent(), top);
+    return above ? original.FindLinkedNodeUnder(above) : nullptr;
+}
+
+CModelDocNode* CModelDocSelectionSet::FindNamed(const CUtlString& name) const {
+    if (!IsLinked()) return GetDocument()->FindNodeByQualifiedName(name.Get());
+    CUtlVector<CModelDocNode*> shown;
+    GetPrefab().GetChildrenOfClass("Node", ModelDocDepth::All, 0, shown);
+    const auto found = std::ranges::find_if(
+        shown, [&](const CModelDocNode* node) { return K_stricmp_fast(node->GetNameWithNamespace(), name) == 0; });
+    return found == shown.end() ? nullptr : *found;
 }
 
 void CModelDocSelectionSet::CopyFrom(const CModelDocNode& source, uint32_t flags) {
@@ -207,7 +223,7 @@ void CModelDocSelectionSet::CopyFrom(const CModelDocNode& source, uint32_t flags
             for (size_t i = 0; isLink && i < members.size(); ++i) {
                 CModelDocAtom* atom = members[i].m_hAtom.Resolve();
                 CModelDocNode* original = atom ? atom->GetNode() : nullptr;
-                const CModelDocNode* node = original ? FindCounterpart(*original) : nullptr;
+                const CModelDocNode* node = original ? FindCounterpart(*original, set->GetPrefab()) : nullptr;
                 members[i].m_hAtom = node ? node->GetHandle() : CModelDocAtomHandle();
                 // Documents of prefabs don't show the prefabs inside.
                 if (!node && original && original->GetDocument()) missing.push_back(original->GetNameWithNamespace());

@@ -49,7 +49,9 @@ private:
     class UpdateScope;
     void SendChanges();
     CUtlVector<CUtlString> GetNames() const;
-    CModelDocNode* FindCounterpart(CModelDocNode& member) const;
+    const CModelDocNode& GetPrefab() const; // that shows it; itself when none does
+    CModelDocNode* FindCounterpart(CModelDocNode& member, const CModelDocNode& top) const; // `top` shows the member
+    CModelDocNode* FindNamed(const CUtlString& name) const;
 
     References m_Members;
     References m_Added, m_Removed; // since the last announcement

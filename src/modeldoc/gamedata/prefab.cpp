@@ -44,6 +44,7 @@ struct DocumentKeeper final : IModelDocumentReference {
 } // namespace
 
 void CModelDocPrefab::ShowTarget(Links links) {
+    if (!m_ShownFile.empty()) GetDocument()->FlushPendingChanges(); // the file keeps what was changed below
     if (GetDocument()->GetUndoHistory()) m_pRegistry->Register(m_ShownFile.Get(), &s_Keeper, false);
     m_bKeepsLinks = links == Links::Keep;
     m_pRegistry->RemoveReference(this);

@@ -418,6 +418,45 @@ TEST_F(ModelPrefabs, KeepInSelectionSetsWhatPrefabsInsideHave) {
     EXPECT_EQ(GetSavedMembers(file), "chest ");
 }
 
+// Which copy a user changes makes no difference, nor what else happens in the same step.
+TEST_F(ModelPrefabs, KeepInSelectionSetsWhatPrefabsInsideHaveTwice) {
+    m_Workspace.Write("content/village/models/legs.kmdl", ModelText(R"({ _class = "PrefabList" children = [
+        { _class = "Prefab" target_file = "models/leg.kmdl" }, { _class = "Prefab" target_file = "models/leg.kmdl" } ] },
+        { _class = "SelectionSetList" children = [ { _class = "SelectionSet" name = "set" nodes = [ "Bone:hip" ] } ] })"));
+    ASSERT_TRUE(
+        m_Document.LoadFromText(ModelText(R"({ _class = "Bone" name = "hip" }, { _class = "PrefabList" children = [
+        { _class = "Prefab" target_file = "models/legs.kmdl" }, { _class = "Prefab" target_file = "models/legs.kmdl" } ] })")));
+    const CModelDocNode& list = *m_Document.FindSingletonNode("PrefabList");
+    const CModelDoc& file = *list.GetChild(0)->GetLinkSourceDocument();
+    const auto getHip = [&](int prefab, int leg) { return list.GetChild(prefab)->GetChild(leg)->GetChild(0); };
+    const auto expectMember = [&](int leg) {
+        for (int prefab = 0; prefab < 2; ++prefab) {
+            CUtlVector<CModelDocNode*> nodes;
+            dynamic_cast<const CModelDocSelectionSet&>(*list.GetChild(prefab)->GetChild(2)).GetNodes(nodes);
+            EXPECT_EQ(nodes, CUtlVector<CModelDocNode*>{getHip(prefab, leg)});
+        }
+    };
+    expectMember(0);
+    m_Document.BeginUndoGroup("Rename");
+    ASSERT_TRUE(m_Document.RenameNode(getHip(0, 1), "thigh"));
+    m_Document.FlushPendingChanges();
+    EXPECT_EQ(GetSavedMembers(file), "thigh ");
+    EXPECT_TRUE(m_Document.Undo());
+    EXPECT_EQ(GetSavedMembers(file), "hip ");
+
+    m_Document.BeginUndoGroup("Choose the other one");
+    CModelDocNode* other[] = {getHip(0, 1)};
+    dynamic_cast<CModelDocSelectionSet&>(*list.GetChild(0)->GetChild(2)).SetNodes(other, SELECTION_SET_REPLACE);
+    m_Document.FlushPendingChanges();
+    expectMember(1);
+
+    auto& set = dynamic_cast<CModelDocSelectionSet&>(*list.GetChild(0)->GetChild(2));
+    CModelDocNode* knee[] = {getHip(0, 0)->GetChild(0)};
+    set.SetNodes(knee, SELECTION_SET_ADD);
+    dynamic_cast<CModelDocPrefab&>(*list.GetChild(0)).Set(&CModelDocPrefab::m_TargetFile, "models/arm.kmdl");
+    EXPECT_EQ(GetSavedMembers(file), "hip knee ");
+}
+
 TEST_F(ModelPrefabs, HaveSelectionSetsOfTheirOwnNodes) {
     m_Workspace.Write("content/village/models/foot.kmdl", ModelText(R"({ _class = "Bone" name = "toe" },
         { _class = "SelectionSet" name = "set" nodes = [ "Bone:toe" ] })"));
