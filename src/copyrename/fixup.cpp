@@ -7,10 +7,21 @@
 
 namespace {
 
-// Says what becomes of the file; `write` answers whether it was saved.
-template <class Write> bool Finish(CReferenceVisitor& visit, const FixupTexts_t& texts, Write write) {
+// Somebody may save a file that stays in its place while it is rewritten, which takes seconds for a large map. 0 for
+// others.
+int64_t GetLastChange(const CReferenceVisitor& visit) {
+    return visit.m_File.bEditOnly && visit.WritesFile() ? g_pFullFileSystem->GetFileTime(visit.GetPath().c_str()) : 0;
+}
+
+// Says what becomes of the file; `write` answers whether it was saved. `lastChange` is from before it was read.
+template <class Write>
+bool Finish(CReferenceVisitor& visit, const FixupTexts_t& texts, int64_t lastChange, Write write) {
     if (texts.unchanged && !visit.HasChanges()) return visit.Report(texts.unchanged), true;
     if (!visit.WritesFile()) return visit.Report(texts.preview), true;
+    if (GetLastChange(visit) != lastChange) {
+        visit.Report("<font color=red>&nbsp;&nbsp;ERROR: Somebody has saved {path} meanwhile. Try again.</font><br>\n");
+        return false;
+    }
     const bool isSaved = write();
     visit.Report(isSaved ? texts.saved : texts.writeFailed);
     return isSaved;
@@ -21,6 +32,7 @@ template <class Write> bool Finish(CReferenceVisitor& visit, const FixupTexts_t&
 bool FixupFile(CReferenceVisitor& visit, const FixupTexts_t& texts, const RewriteFn& rewrite) {
     visit.Report(texts.begin);
     const char* path = visit.GetPath().c_str();
+    const int64_t lastChange = GetLastChange(visit);
     std::string content;
     const CCopyRename_Base& handler = visit.m_Handler;
     if (const std::string* unsaved = handler.m_Handlers.FindUnsavedContent(handler.m_sFileName)) {
@@ -35,7 +47,7 @@ bool FixupFile(CReferenceVisitor& visit, const FixupTexts_t& texts, const Rewrit
     const bool isRewritten = rewrite(content, error);
     visit.ReportRemaps();
     visit.m_Report.Append(error);
-    return isRewritten && Finish(visit, texts, [&] {
+    return isRewritten && Finish(visit, texts, lastChange, [&] {
                return g_pFullFileSystem->WriteFile(path, nullptr, CUtlBuffer::Reading(content));
            });
 }
@@ -61,6 +73,7 @@ bool FixupDocument(CReferenceVisitor& visit, const FixupTexts_t& texts, NewDocum
     visit.Report(texts.begin);
     const std::unique_ptr<IReferenceDocument> document = newDocument ? newDocument() : nullptr;
     const char* path = visit.GetPath().c_str();
+    const int64_t lastChange = GetLastChange(visit);
     CUtlString error;
     if (!document || !document->Load(path, &error)) {
         visit.Report(texts.readFailed);
@@ -69,7 +82,7 @@ bool FixupDocument(CReferenceVisitor& visit, const FixupTexts_t& texts, NewDocum
     }
     const bool isVisited = document->VisitReferences(visit);
     visit.ReportRemaps();
-    const bool isFinished = isVisited && Finish(visit, texts, [&] { return document->Save(path, &error); });
+    const bool isFinished = isVisited && Finish(visit, texts, lastChange, [&] { return document->Save(path, &error); });
     visit.m_Report.Append(error);
     return isFinished;
 }

@@ -1,11 +1,13 @@
-#include "copyrename/visitor.h"
+#include "copyrename/fixup.h"
 
+#include "copyrename/visitor.h"
 #include "iface/filesystem.h"
 #include "iface/globals.h"
 #include "list_handler.h"
 #include "moves.h"
 #include "standin/testworkspace.h"
 
+#include <filesystem>
 #include <gtest/gtest.h>
 
 namespace {
@@ -62,6 +64,25 @@ TEST(Fixup, SaysWhyAFileStaysAsItIs) {
         EXPECT_TRUE(result.report.ends_with(c.report)) << result.report;
     }
     EXPECT_EQ(workspace.Read("content/village/bad.kdata"), "broken");
+}
+
+TEST(Fixup, KeepsWhatSomebodySavesMeanwhile) {
+    const TestWorkspace workspace{{"content/village/a.kdata", "b.tga\n"}, {"content/village/b.tga", ""}};
+    CCopyRename_LoadContext context("a.kdata");
+    FinishLoading(context);
+    const CopyRenameRequest_t request = MoveFiles(context, {{"b.tga", "c.tga"}, {"a.kdata", "a.kdata"}});
+    CopyRenameFileEntry_t file = request.entries[1];
+    file.bEditOnly = true;
+    CBufferString report;
+    CReferenceVisitor visit(*file.handler, request, file, report);
+    EXPECT_FALSE(FixupFile(visit, {}, [&](std::string& content, CBufferString&) {
+        workspace.Write("content/village/a.kdata", "saved");
+        std::filesystem::last_write_time(workspace.NativePath("content/village/a.kdata"), {});
+        content = "rewritten";
+        return true;
+    }));
+    EXPECT_EQ(workspace.Read("content/village/a.kdata"), "saved");
+    EXPECT_NE(report.find("Somebody has saved c:/content/village/a.kdata meanwhile"), report.npos) << report;
 }
 
 TEST(Fixup, IsRefusedBeforehandWhenItsLibraryIsMissing) {
