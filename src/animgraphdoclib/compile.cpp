@@ -1,5 +1,6 @@
 #include "animgraphdoclib/compile.h"
 
+#include "animgraph/movement/movement.h"
 #include "animgraph/nodes/root.h"
 #include "animgraphdoclib/compilecontext.h"
 #include "animgraphdoclib/graphwalk.h"
@@ -127,6 +128,33 @@ static void CompileNodes(CAnimGraphDoc_CompileContext& context) {
     context.SetCurrentPath({});
 }
 
+// Nodes also ask how the character moves without naming a parameter. Clients need the answers, too.
+static void MarkMovementThatNodesAskFor(CAnimGraphDoc_CompileContext& context) {
+    const CAnimUpdateSharedData& data = context.GetSharedData();
+    const auto* movement = data.FindComponentOfClass<CMovementComponentUpdater>();
+    if (!movement) return;
+    const CAnimParameterManagerUpdater& list = *data.m_pParamListUpdater;
+    auto mark = [&](const CAnimParamHandle* output) {
+        for (int i = 0; output && i < list.GetCount(); ++i) {
+            if (list.GetHandle(i) != *output) continue;
+            context.CheckParameterNetworked(list.m_parameters[i]->m_id);
+            list.m_parameters[i]->m_bIsReferenced = true;
+        }
+    };
+    auto visit = [&](auto& self, void* object, const ClassInfo& info) -> void {
+        if (info.base) self(self, info.operate(ClassOperation::ToBase, object), *info.base);
+        for (const FieldInfo& field : info.fields) {
+            const void* value = static_cast<const char*>(object) + field.offset;
+            if (field.type == &TypeOf<AnimValueSource>::type)
+                mark(movement->FindOutput(*static_cast<const AnimValueSource*>(value)));
+            if (field.type == &TypeOf<AnimVectorSource>::type)
+                mark(movement->FindOutput(*static_cast<const AnimVectorSource*>(value)));
+        }
+    };
+    for (const CSmartPtr<CAnimUpdateNodeBase>& node : data.m_nodes)
+        if (node) visit(visit, node->GetCompleteObject(), node->GetClassInfo());
+}
+
 static CSmartPtr<CAnimScriptManager> CompileScripts(CAnimGraphDoc_CompileContext& context) {
     CSmartPtr<CAnimScriptManager> scripts(new CAnimScriptManager);
     for (const AnimGraphDocScript_t& script : context.GetScripts()) {
@@ -171,6 +199,7 @@ CSmartPtr<CAnimUpdateSharedData> CompileAnimGraph(const CAnimGraphDoc_Graph& doc
                           data->m_pParamListUpdater->GetParameter(i)->GetName().Get());
     CompileComponents(context); // which nodes may ask for
     CompileNodes(context);
+    MarkMovementThatNodesAskFor(context);
     data->m_scriptManager = CompileScripts(context);
     if (data->m_rootNodePath.Ids().empty()) context.Error(nullptr, "The graph has no final pose");
     return data;

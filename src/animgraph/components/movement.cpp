@@ -288,10 +288,17 @@ static const CAnimParamHandle* FindAnswer(const Answer<Source> (&answers)[N], So
     return handle && handle->IsValid() ? handle : nullptr;
 }
 
+const CAnimParamHandle* CMovementComponentUpdater::FindOutput(AnimValueSource source) const {
+    return FindAnswer(kFloatAnswers, source, m_paramHandles);
+}
+const CAnimParamHandle* CMovementComponentUpdater::FindOutput(AnimVectorSource source) const {
+    return FindAnswer(kVectorAnswers, source, m_paramHandles);
+}
+
 bool CMovementComponentUpdater::GetFloatValue(CAnimUpdateContext& context, AnimValueSource source, float& value) const {
-    return AnswerFloat(context, FindAnswer(kFloatAnswers, source, m_paramHandles), value);
+    return AnswerFloat(context, FindOutput(source), value);
 }
 bool CMovementComponentUpdater::GetVectorValue(CAnimUpdateContext& context, AnimVectorSource source,
                                                Vector& value) const {
-    return AnswerVector(context, FindAnswer(kVectorAnswers, source, m_paramHandles), value);
+    return AnswerVector(context, FindOutput(source), value);
 }

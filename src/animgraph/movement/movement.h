@@ -134,6 +134,9 @@ public:
     void ModifyRootMotion(CAnimUpdateContext& context, CRootMotion& motion) const override;
     bool GetFloatValue(CAnimUpdateContext& context, AnimValueSource source, float& value) const override;
     bool GetVectorValue(CAnimUpdateContext& context, AnimVectorSource source, Vector& value) const override;
+    // The parameter that has the answer to these; null when there is none.
+    const CAnimParamHandle* FindOutput(AnimValueSource source) const;
+    const CAnimParamHandle* FindOutput(AnimVectorSource source) const;
     void AllocateInstanceData(CAnimInstanceDataBuilder& builder) override;
 
     MovementData_t& GetData(CAnimUpdateContext& context) const;

@@ -30,7 +30,7 @@ void CBlend2DUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& builder)
             Data& data = context.Get(m_data);
             context.Set(data.m_resetCount, count);
             data.m_cycle.m_flCycle = data.m_cycle.m_flPrevCycle = data.m_resetCycleValue;
-            if (m_damping.m_speedFunction == DampingSpeedFunction::NoDamping) UpdateBlendValues(context);
+            if (m_damping.m_speedFunction == DampingSpeedFunction::NoDamping) SnapToInput(context);
         });
     const auto cycle = PartOf(m_data, &Data::m_cycle);
     builder.AddNetVar(cycle, &CBlendCycle::m_flPlaybackRate, "Blend2D:m_flPlaybackRate");

@@ -1,5 +1,6 @@
 #include "animgraph/nodes/blend2d.h"
 #include "animgraph/nodes/choice.h"
+#include "animgraph/nodes/cyclecontrol.h"
 #include "animgraph/nodes/directionalblend.h"
 #include "animgraph/nodes/directplayback.h"
 #include "animgraph/nodes/hitreact.h"
@@ -100,6 +101,21 @@ TEST(Clients, BlendOnThePlaneAsTheServerDoes) {
     node.m_damping = {.m_speedFunction = DampingSpeedFunction::Constant, .m_fSpeedScale = 1};
     node.m_paramX = test.AddSharedFloat();
     test.ExpectSameLook([&](float time) { test.SetParameter(node.m_paramX, time > 0.5f ? 2.0f : 0.0f); });
+}
+
+// Time stands still for the blend.
+TEST(Clients, BlendOnThePlaneWhileTheCycleIsControlled) {
+    NetworkTest test;
+    auto& node = test.Add<CBlend2DUpdateNode>();
+    for (int i = 0; i < 2; ++i) {
+        BlendItem_t& item = node.m_items.emplace_back();
+        item.m_hSequence = i;
+        item.m_flDuration = 1;
+        item.m_vPos = {float(i), 0};
+    }
+    node.m_paramX = test.AddSharedFloat();
+    test.Add<CCycleControlUpdateNode>().m_pChildNode = ChildOf(node);
+    test.ExpectSameLook([&](float time) { test.SetParameter(node.m_paramX, time > 0.8f ? 1.0f : 0.0f); });
 }
 
 TEST(Clients, ChooseWhatTheServerChooses) {

@@ -101,3 +101,16 @@ TEST_F(DocumentMovement, FilesKeepItsParametersAndUnknownMotors) {
     ASSERT_TRUE(SaveKV3(g_KV3Encoding_Text, g_KV3Format_AnimGraph, saved, nullptr, &text));
     EXPECT_THAT(text, HasSubstr("CFutureMotor"));
 }
+
+// A node may ask without naming a parameter, and clients need the answer, too.
+TEST_F(DocumentMovement, IsSentToClientsWhereNodesAskForIt) {
+    graph->m_nodeManager.CreateNode("CAnimGraphDoc_LeanMatrixNode"); // by the direction of the movement
+    const CSmartPtr<CAnimUpdateSharedData> compiled = Compile();
+    auto isSent = [&](MovementParam param) {
+        const CAnimParameterBase* parameter =
+            compiled->m_pParamListUpdater->FindParameter(component.GetOutputParamID(param));
+        return parameter->m_bIsReferenced && parameter->m_bNetworkingRequested;
+    };
+    EXPECT_TRUE(isSent(MovementParam::MoveVector));
+    EXPECT_FALSE(isSent(MovementParam::Acceleration));
+}
