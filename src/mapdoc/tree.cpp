@@ -292,6 +292,7 @@ void CMapNode::OnRemovedFromWorld(CMapWorld* world) {
 }
 
 void CMapNode::OnAddedToMapDoc(CMapDoc* document) {
+    if (std::exchange(m_bProceduralUpdateQueued, false)) RequestProceduralUpdate(); // the last may be from when it left
     DestroyHelpers();
     CreateHelpers();
     if (document->GetView()) document->GetView()->OnNodeAdded(this);

@@ -565,6 +565,25 @@ TEST_F(SmartPropTest, EditsOfHandlesCanBeUndone) {
     EXPECT_EQ(prop->GetAllChildrenOfType<CMapSmartPropLocator>().Count(), 1);
 }
 
+TEST_F(SmartPropTest, ComesBackWithAGroupThatAnInstanceShows) {
+    Write(Children(Model("a")));
+    CMapSmartProp* prop = Make();
+    auto* group = m_Map.CreateNode<CMapGroup>("group");
+    group->AddChild(prop);
+    m_Map.CreateNode<CMapInstance>("instance")->SetTarget(group);
+    m_Map.FrameUpdate();
+    const std::string places = Places(*prop);
+    undo.reset();
+    {
+        const CUndoScope remove("Delete");
+        m_Map.DeleteNode(group);
+    }
+    m_Map.FrameUpdate();
+    g_pDataModel->Undo();
+    m_Map.FrameUpdate();
+    EXPECT_EQ(Places(*prop), places);
+}
+
 TEST_F(SmartPropTest, CommandsChooseOtherParts) {
     const auto choice = [](const char* name, int id) { return Model(name, id); };
     Write(Children(Element("PickOne",
