@@ -100,6 +100,11 @@ void CMapNavLink::FollowLocator(const CMapNavLinkLocator& locator) {
     OnNodeChanged(MAPNODE_CHANGED);
 }
 
+void CMapNavLink::SetPivotPosition(const Vector& position) {
+    CMapEntity::SetPivotPosition(position);
+    if (const CMapNavLinkLocator* locator = GetLocator()) FollowLocator(*locator);
+}
+
 void CMapNavLink::CopyFrom(const CMapNode& source, uint32_t flags) {
     CMapEntity::CopyFrom(source, flags);
     if (!(flags & MAPCOPY_STATE)) PlaceLocator();

@@ -29,6 +29,7 @@ public:
     END_FIELDS
 
     void SetWidth(const float& width);
+    void SetPivotPosition(const Vector& position) override; // its end stays
     // Of the strip between both ends, in the world: left and right at the start, then right and left at the end.
     std::array<Vector, 4> GetCorners() const;
 

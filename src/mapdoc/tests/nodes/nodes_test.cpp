@@ -299,6 +299,9 @@ TEST_F(MapNodesTest, LinksFollowTheirLocator) {
     link->SetPropertyValue("locatoroffset", "200 10 1");
     EXPECT_EQ(locators[0]->GetOrigin(), Vector(200, 10, 6));
     link->SetPropertyValue("locatoroffset", "200 10 0");
+    link->SetPivotPosition({50, 0, 5});
+    EXPECT_EQ(locators[0]->GetOrigin(), Vector(200, 10, 5));
+    EXPECT_EQ(link->m_vLocatorOffset, Vector(150, 10, 0));
 
     CMapNode* const sources[] = {link};
     auto* copy = ElementCast<CMapNavLink>(m_Map.CloneObjects(sources)[0]);
