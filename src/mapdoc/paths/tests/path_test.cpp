@@ -47,6 +47,7 @@ TEST_F(PathTest, BeginsWhereItsFirstNodeStands) {
     EXPECT_EQ(path->GetOrigin(), Vector(10, 0, 0));
     b->SetOrigin({30, 0, 0});
     EXPECT_EQ(path->GetOrigin(), Vector(10, 0, 0));
+    EXPECT_FALSE(path->CanSetPivot());
     path->SetOrigin({0, 0, 5});
     EXPECT_EQ(a->GetOrigin(), Vector(0, 0, 5));
     EXPECT_EQ(b->GetOrigin(), Vector(20, 0, 5));
