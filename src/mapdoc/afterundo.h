@@ -3,6 +3,5 @@
 
 #include "datamodel/element.h"
 
-// Calls it once, however often the step changes the element, for which there is one such call. Does nothing while
-// nobody undoes.
+// Calls it once, however often the step changes the element. Does nothing while nobody undoes.
 void CallAfterUndo(const CDmElement& element, void (*call)(CDmElement& element));

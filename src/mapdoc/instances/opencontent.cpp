@@ -58,7 +58,10 @@ public:
         map.mapped().ownValues.reset();
         for (const auto& [moved, place] : map.mapped().present) moved->MoveTo(place.origin, place.angles);
         if (const CDmElement* root = g_pDataModel->GetElement(m_hRoot))
-            CallAfterUndo(*root, [](CDmElement& edited) { TellEdit(static_cast<CMapRootElement&>(edited)); });
+            CallAfterUndo(*root, [](CDmElement& edited) {
+                ReturnLostContent(); // the step may have made the instance, too
+                TellEdit(static_cast<CMapRootElement&>(edited));
+            });
     }
     const char* GetDesc() const override { return "CUndoOpenContent"; }
 

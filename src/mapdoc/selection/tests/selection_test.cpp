@@ -469,6 +469,28 @@ TEST_F(SelectionUndoTest, OnlyTheOpenInstanceCanBeEdited) {
     EXPECT_EQ(scopes.GetActivePath(), CMapInstancePath{instance});
 }
 
+TEST_F(SelectionUndoTest, AnInstanceThatWasMadeAndOpenedInOneStepLeavesItsContentWhereItLay) {
+    CMapNode* shown;
+    {
+        const CUndoScope undo("Make");
+        shown = m_Map.CreateNode<CMapNode>("shown");
+        shown->SetOrigin({7, 0, 0});
+    }
+    {
+        const CUndoScope undo("Make and Open");
+        auto* instance = m_Map.CreateNode<CMapInstance>("instance");
+        ASSERT_TRUE(instance->ShowNode(*shown));
+        instance->SetOrigin({100, 0, 0});
+        m_Map.GetEditScopes().SetScopes({instance});
+    }
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_EQ(shown->GetOrigin(), Vector(100, 0, 0));
+        g_pDataModel->Undo();
+        EXPECT_EQ(shown->GetOrigin(), Vector(7, 0, 0));
+        g_pDataModel->Redo();
+    }
+}
+
 TEST_F(DocumentSelectionTest, WhatIsOpenInsideOfOpenContentIsSavedWhereItStood) {
     auto* room = m_Map.CreateNode<CMapGroup>("room");
     CMapInstance *inner = m_Map.CreateNode<CMapInstance>("inner instance", room),
