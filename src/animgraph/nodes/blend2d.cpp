@@ -46,14 +46,7 @@ void CBlend2DUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& builder)
                 context.Get(m_data).m_dampedValue.y = y;
             });
     }
-    builder.AddNetVar(cycle,
-                      &CBlendCycle::m_flCycleZeroTime,
-                      "Blend2D:m_flCycleZeroTime",
-                      [this, cycle](CAnimUpdateContext& context, float time) {
-                          UpdateItems(context);
-                          context.Get(cycle).m_flDuration = FindDuration(context);
-                          context.Set(context.Get(cycle).m_flCycleZeroTime, time);
-                      });
+    builder.AddNetVar(cycle, &CBlendCycle::m_flCycleZeroTime, "Blend2D:m_flCycleZeroTime");
 }
 
 // --- Which items ----------------------------------------------------------------------------------------
@@ -199,7 +192,9 @@ void CBlend2DUpdateNode::FollowCycle(CAnimUpdateContext& context) const {
     const bool isDamped = m_damping.m_speedFunction != DampingSpeedFunction::NoDamping;
     if (!isDamped) FollowInput(context);
     UpdateItems(context);
-    context.Get(m_data).m_cycle.Play(context, m_bLoop, false);
+    CBlendCycle& cycle = context.Get(m_data).m_cycle;
+    cycle.m_flDuration = FindDuration(context);
+    cycle.Play(context, m_bLoop, false);
 }
 
 void CBlend2DUpdateNode::FireEventsAndTags(CAnimUpdateContext& context) const {

@@ -89,18 +89,21 @@ TEST(Clients, BlendDirectionsAsTheServerDoes) {
 }
 
 TEST(Clients, BlendOnThePlaneAsTheServerDoes) {
-    NetworkTest test;
-    auto& node = test.Add<CBlend2DUpdateNode>();
-    for (int i = 0; i < 3; ++i) {
-        BlendItem_t& item = node.m_items.emplace_back();
-        item.m_hSequence = i;
-        item.m_flDuration = 1;
-        item.m_vPos = {float(i), 0};
+    for (auto function : {DampingSpeedFunction::NoDamping, DampingSpeedFunction::Constant}) {
+        SCOPED_TRACE(int(function));
+        NetworkTest test;
+        auto& node = test.Add<CBlend2DUpdateNode>();
+        for (int i = 0; i < 3; ++i) {
+            BlendItem_t& item = node.m_items.emplace_back();
+            item.m_hSequence = i;
+            item.m_flDuration = 1 + float(i);
+            item.m_vPos = {float(i), 0};
+        }
+        node.m_bLoop = true;
+        node.m_damping = {.m_speedFunction = function, .m_fSpeedScale = 1};
+        node.m_paramX = test.AddSharedFloat();
+        test.ExpectSameLook([&](float time) { test.SetParameter(node.m_paramX, time > 0.5f ? 2.0f : 0.0f); });
     }
-    node.m_bLoop = true;
-    node.m_damping = {.m_speedFunction = DampingSpeedFunction::Constant, .m_fSpeedScale = 1};
-    node.m_paramX = test.AddSharedFloat();
-    test.ExpectSameLook([&](float time) { test.SetParameter(node.m_paramX, time > 0.5f ? 2.0f : 0.0f); });
 }
 
 // Time stands still for the blend.
