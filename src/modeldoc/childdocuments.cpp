@@ -74,13 +74,16 @@ void CModelDocChildDocumentRegistry::Notify(CModelDoc* document, CModelDocNode* 
     if (!top) return;
     for (const auto& child : top->GetChildDocuments()->GetDocuments()) {
         if (child->m_pDocument.get() != document) continue;
-        const CUtlVector<IModelDocumentReference*> references = child->m_References; // they may come and go
-        for (IModelDocumentReference* reference : references) switch (event) {
+        const CUtlVector<IModelDocumentReference*>& current = child->m_References; // they may come and go
+        for (IModelDocumentReference* reference : CUtlVector<IModelDocumentReference*>(current)) {
+            if (!current.HasElement(reference)) continue;
+            switch (event) {
             case NODE_ADDED: reference->OnSourceNodeAdded(node); break;
             case NODE_REMOVED: reference->OnSourceNodeRemoved(node); break;
             case NODE_MOVED: reference->OnSourceNodeMoved(node); break;
             case CHILDREN_CHANGED: reference->OnSourceChildrenReordered(node); break;
             }
+        }
         return;
     }
 }

@@ -455,8 +455,11 @@ bool CModelDoc::DeleteNodes(std::span<CModelDocNode* const> nodes) {
     if (CModelDocPrimarySelectionSet* selection = GetPrimarySelectionSet(); selection && !leaving.empty())
         selection->SetNodes(leaving, SELECTION_SET_REMOVE); // which listeners hear of
     RemoveFromSelectionSets(leaving);
+    std::vector<CModelDocAtomHandle> handles; // a node may be gone with its copy in another prefab
+    for (const CModelDocNode* node : topmost) handles.push_back(node->GetHandle());
     // From the end on, since those behind a node hear that their place has changed.
-    for (CModelDocNode* node : std::views::reverse(topmost)) DeleteNode(node);
+    for (const CModelDocAtomHandle& handle : std::views::reverse(handles))
+        if (CModelDocAtom* node = handle.Resolve()) DeleteNode(node->GetNode());
     return !hasSingletons;
 }
 

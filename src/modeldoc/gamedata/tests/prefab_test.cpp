@@ -516,6 +516,20 @@ TEST_F(ModelPrefabs, TakeNoNodesWithoutAFile) {
     EXPECT_EQ(Bones(*m_Document.FindSingletonNode("Skeleton")), "own");
 }
 
+// Each node there goes with its copies, and no undo keeps them.
+TEST_F(ModelPrefabs, LoseNodesThatAreChosenInSeveralCopies) {
+    m_Workspace.Write("content/village/models/legs.kmdl",
+                      ModelText(R"({ _class = "Prefab" target_file = "models/leg.kmdl" },
+        { _class = "Prefab" target_file = "models/leg.kmdl" } )"));
+    CModelDoc document(MODELDOC_NO_UNDO);
+    ASSERT_TRUE(document.LoadFromText(ModelText(R"({ _class = "PrefabList" children = [
+        { _class = "Prefab" target_file = "models/legs.kmdl" }, { _class = "Prefab" target_file = "models/legs.kmdl" } ] })")));
+    const CModelDocNode& list = *document.FindSingletonNode("PrefabList");
+    CModelDocNode* copies[] = {list.GetChild(0)->GetChild(1), list.GetChild(1)->GetChild(1)};
+    EXPECT_TRUE(document.DeleteNodes(copies));
+    EXPECT_EQ(Bones(list), "Prefab(Prefab(hip(knee))) Prefab(Prefab(hip(knee)))");
+}
+
 TEST_F(ModelPrefabs, LoadAFileOnceHoweverItIsWritten) {
     ASSERT_TRUE(m_Document.LoadFromText(ModelText(R"({ _class = "PrefabList" children = [
         { _class = "Prefab" target_file = "models\\leg.kmdl" }, { _class = "Prefab" target_file = "/models/leg.kmdl " } ] })")));
