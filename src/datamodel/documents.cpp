@@ -219,6 +219,28 @@ static void ReportInvalidValues(const CDmElement& element) {
                     a->GetName());
 }
 
+// Documents are written from their root on, so nothing in them stands alone. Where a reference was damaged, what it led
+// to can't be seen, and the next save would drop it without a word.
+static void ReportLostElements(std::span<const DmElementHandle_t> elements, const CDmElement* root, DmFileId_t file) {
+    const CDmElement* first = nullptr;
+    int count = 0;
+    for (const DmElementHandle_t handle : elements) {
+        const CDmElement* element = g_pDataModel->GetElement(handle);
+        if (!element || element == root || K_stricmp_fast(element->GetTypeString(), PREFIX_ELEMENT) == 0) continue;
+        if (g_pDataModel->GetReferringAttributes(handle).begin() != std::default_sentinel) continue;
+        if (++count == 1) first = element;
+    }
+    if (!first) return;
+    const char* name = g_pDataModel->GetFileName(file);
+    Warning(
+        "%s: nothing in the document refers to %d of its elements, such as the %s '%s'. It may be damaged, and loses "
+        "them when it is saved\n",
+        name ? name : "",
+        count,
+        first->GetTypeString(),
+        first->GetName());
+}
+
 // The elements that come into being, which go again when the document can't be read.
 std::optional<std::vector<DmElementHandle_t>> CDmDocuments::ReadElements(CUtlBuffer& buffer, IDmSerializer& serializer,
                                                                          const DmxHeader_t& header,
@@ -227,8 +249,11 @@ std::optional<std::vector<DmElementHandle_t>> CDmDocuments::ReadElements(CUtlBuf
     // An element may load another document once it has been read itself.
     const bool wasUnserializing = std::exchange(m_bUnserializing, true);
     std::vector<DmElementHandle_t> elements = std::exchange(m_ReadElements, {});
-    const bool isRead = serializer.Unserialize(buffer, header, options, root) &&
-                        (options.flags & DMREAD_NO_UPDATE || !serializer.HasVersionHeader() || Update(header, *root));
+    bool isRead = serializer.Unserialize(buffer, header, options, root);
+    if (isRead && serializer.HasVersionHeader()) {
+        ReportLostElements(m_ReadElements, *root, options.file);
+        isRead = options.flags & DMREAD_NO_UPDATE || Update(header, *root);
+    }
     m_bUnserializing = wasUnserializing;
     std::swap(m_ReadElements, elements);
     if (isRead) return elements;

@@ -1,3 +1,4 @@
+#include "common/tests/logcapture.h"
 #include "datamodel/graph.h"
 #include "iface/filesystem.h"
 #include "iface/globals.h"
@@ -248,6 +249,31 @@ TEST_F(DocumentTest, DamagedDocumentsAreRefusedAsAWhole) {
         Close();
     }
     g_pDataModel->SetFileRoot(m_File, {});
+}
+
+TEST_F(DocumentTest, OneIsToldWhatADamagedReferenceHasLost) {
+    CDmElement *root = MakeThing("root"), *fence = MakeThing("fence"), *post = MakeThing("post");
+    root->SetValue("child", fence->GetHandle());
+    fence->SetValue("child", post->GetHandle());
+    post->SetValue("owner", root->GetHandle());
+    const std::string toFence = UniqueIdToString(fence->GetId());
+    const struct {
+        const char* encoding;
+        std::string reference, damaged; // what the root says
+    } cases[] = {{"binary", {"\1\1\0\0\0", 5}, {"\1\2\0\0\0", 5}},
+                 {"keyvalues2_flat", toFence, (toFence[0] == '1' ? '2' : '1') + toFence.substr(1)}};
+    for (const auto& [encoding, reference, damagedReference] : cases) {
+        const std::string whole = Write(root, encoding);
+        std::string damaged = whole;
+        damaged.replace(whole.find(reference), reference.size(), damagedReference);
+        LogCapture log;
+        ASSERT_TRUE(Read(whole)) << encoding;
+        Close();
+        EXPECT_EQ(log.text, "") << encoding;
+        ASSERT_TRUE(Read(damaged)) << encoding;
+        Close();
+        EXPECT_NE(log.text.find("refers to 1 of its elements, such as the Thing 'fence'"), log.text.npos) << log.text;
+    }
 }
 
 TEST_F(DocumentTest, ElementsWithTheSameIdAreToldApart) {
