@@ -213,6 +213,29 @@ TEST(Blend2DNode, PlaysBackwardsFromItsFirstUpdateOn) {
     }
 }
 
+// Walk, stand in a still pose, walk on.
+TEST(Blend2DNode, MovesByOneStepAfterAPoseWithoutADuration) {
+    NodeTest test;
+    test.AddSequence("walk", 0).motion = {100, 0, 0, 0};
+    auto& still = test.AddClip(0);
+    still.duration = 0;
+    auto& node = test.Add<CBlend2DUpdateNode>();
+    node.m_items.resize(2);
+    node.m_items[0].m_pChild = ChildOf(still);
+    node.m_nodeItemIndices = {0};
+    node.m_items[1].m_hSequence = 0;
+    node.m_items[1].m_flDuration = 1;
+    node.m_items[1].m_vPos = {1, 0};
+    node.m_bLoop = true;
+    node.m_paramX = test.AddParameter(new CFloatAnimParameter);
+    for (const float speed : {1, 1, 1, 0, 0, 1, 1, 0, 1}) {
+        test.SetParameter(node.m_paramX, speed);
+        test.Update(0.1f);
+        test.GetInstance().UpdateRootMotion();
+        EXPECT_LT(std::abs(test.GetInstance().GetRootMotionDelta().x), 10.01f);
+    }
+}
+
 TEST(Blend2DNode, StartsItsChildrenAlsoInALoadedGame) {
     NodeTest test;
     auto &first = test.AddClip(0), &child = test.AddClip(0);
