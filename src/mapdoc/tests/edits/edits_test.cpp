@@ -56,7 +56,10 @@ struct EditsTest : MapDocTest {
         node->SetOrigin(PickPlace());
         if (auto* path = ElementCast<CMapPath>(node))
             for (int i = Pick(4); i >= 0; --i) path->AddPathNode()->SetOrigin(PickPlace());
-        if (node->IsGroup()) m_Map.CreateNode<CMapNode>("inside", node);
+        if (node->IsGroup()) {
+            m_Map.CreateNode<CMapNode>("inside", node);
+            m_Map.CreateNode<CMapInstance>("seen there")->ShowNode(*node);
+        }
         if (TextView(node->GetTypeString()) == "CMapTerrain") {
             auto* group = m_Map.CreateNode<CMapTerrainGroup>("group", node);
             m_Map.CreateNode<CMapTerrainGroupInputs>("inputs", group);
@@ -86,11 +89,10 @@ struct EditsTest : MapDocTest {
         if (name != "smartPropFilename") node.SetPropertyValue(name.c_str(), value.c_str());
     }
     void Edit() {
-        const CUndoScope undo("Edit");
         CMapNode& node = PickNode();
         CMapNode* const sources[] = {&node};
         if (node.IsWorld()) return Create();
-        switch (Pick(9)) {
+        switch (Pick(11)) {
         case 0: return m_Map.DeleteNode(&node);
         case 1: return void(m_Map.CloneObjects(sources));
         case 2: return void(PickNode().AddChild(&node));
@@ -100,6 +102,11 @@ struct EditsTest : MapDocTest {
             if (auto* entity = ElementCast<CMapEntity>(&node)) ChangeClass(*entity);
             return;
         case 6: return ChangeProperty(node);
+        case 7: return m_Map.SetNodesHidden(sources, Pick(2));
+        case 8: {
+            CMapSelectionSet& sets = *m_Map.GetRootElement()->m_RootSelectionSet;
+            return void(sets.FindOrCreateSet(Pick(2) ? "a" : "b")->SelectNodes(sources, SELECT_TOGGLE));
+        }
         default: return Create();
         }
     }
@@ -126,7 +133,10 @@ TEST_F(EditsTest, AreUndoneWithTheirAnswers) {
         CHistory& history = m_Map.GetRootElement()->m_History;
         std::vector<std::string> states{save()}; // after each step
         for (int i = 0; i < 100; ++i) {
-            Edit();
+            {
+                const CUndoScope undo("Edit");
+                for (int more = Pick(3); more >= 0; --more) Edit();
+            }
             const std::string now = save();
             if (!history.HasRedoData()) { // else nothing has changed
                 states.resize(size_t(history.GetUndoStepCount()));
