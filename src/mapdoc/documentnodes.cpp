@@ -8,6 +8,21 @@ static void FireObjectEvent(const CMapDoc& document, const ToolEventID& event, C
     document.FireEvent(kAssetReferencesChanged);
 }
 
+// The node has come, or goes, with the bounds that it has.
+static void AddDirtyNode(CMapDoc& document, const CMapNode& node) {
+    if (!node.NotifiesBoundsListeners() || !node.GetWorldBounds().IsValid()) return;
+    for (const CMapInstancePath& path : node.GetInstancePaths()) {
+        const AABB_t box = node.GetWorldBounds();
+        AABB_t seen;
+        TransformAABB(GetInstancePathTransform(path, &node),
+                      box.m_vMinBounds,
+                      box.m_vMaxBounds,
+                      seen.m_vMinBounds,
+                      seen.m_vMaxBounds);
+        document.AddDirtyBox(seen);
+    }
+}
+
 void CMapDoc::ActivateNodeTree(CMapNode* top) {
     const int count = IsLoading() && top == GetWorld() ? top->GetAllChildren().Count() + 1 : 0;
     int joined = 0;
@@ -21,21 +36,13 @@ void CMapDoc::ActivateNodeTree(CMapNode* top) {
     };
     activate(activate, *top);
     RefreshNodeVisibilityTree(top);
+    // Undo brings it back with its bounds, which then don't change.
+    if (!IsLoading() && !m_BoundsListeners.empty()) AddDirtyNode(*this, *top);
     FireObjectEvent(*this, kObjectAdded, top);
 }
 
 void CMapDoc::DeactivateNodeTree(CMapNode* top) {
-    if (!m_BoundsListeners.empty() && top->NotifiesBoundsListeners() && top->GetWorldBounds().IsValid())
-        for (const CMapInstancePath& path : top->GetInstancePaths()) {
-            const AABB_t box = top->GetWorldBounds();
-            AABB_t seen;
-            TransformAABB(GetInstancePathTransform(path, top),
-                          box.m_vMinBounds,
-                          box.m_vMaxBounds,
-                          seen.m_vMinBounds,
-                          seen.m_vMaxBounds);
-            AddDirtyBox(seen);
-        }
+    if (!m_BoundsListeners.empty()) AddDirtyNode(*this, *top);
     const auto deactivate = [this](auto& self, CMapNode& node) -> void {
         node.ForEachChildNode([&](CMapNode& child) { self(self, child); });
         node.OnRemovedFromMapDoc(this);

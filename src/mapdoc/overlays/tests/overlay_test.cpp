@@ -66,6 +66,16 @@ TEST_F(OverlayTest, NoticesThatItsSurfaceIsHiddenAndShown) {
     }
 }
 
+TEST_F(OverlayTest, NoticesThatItsSurfaceGoesAndComesBack) { // as undo does it
+    EXPECT_NEAR(Project(), 1, 1e-3f);
+    m_Map.GetWorld()->RemoveChild(floor);
+    for (int i = 0; i < 2; ++i) m_Map.FrameUpdate();
+    EXPECT_EQ(Project(), 0);
+    m_Map.GetWorld()->AddChild(floor);
+    for (int i = 0; i < 2; ++i) m_Map.FrameUpdate();
+    EXPECT_NEAR(Project(), 1, 1e-3f);
+}
+
 TEST_F(OverlayTest, IsDrawnWhereItLies) {
     const StandInRenderer renderer;
     const StandInMaterials materials;
