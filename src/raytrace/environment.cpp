@@ -63,10 +63,10 @@ RayTracingEnvironment::RayTracingEnvironment() : m_vecMinBound(EMPTY_MINS), m_ve
 
 RayTracingEnvironment::~RayTracingEnvironment() {
     while (!m_Instances.empty()) RemoveInstance(m_Instances.back().get());
-    for (const Parent& parent : m_Parents) {
-        parent.environment->MarkOutOfDate();
-        parent.environment->m_bHasLostEnvironments = true;
-        for (RayTracingInstance_t* instance = parent.first; instance; instance = instance->m_pNext)
+    for (const auto& [parent, first] : m_Parents) {
+        parent->MarkOutOfDate();
+        parent->m_bHasLostEnvironments = true;
+        for (RayTracingInstance_t* instance = first; instance; instance = instance->m_pNext)
             instance->m_pEnvironment = nullptr;
     }
 }
@@ -113,13 +113,8 @@ RayTracingInstance_t* RayTracingEnvironment::AddInstance(RayTracingEnvironment* 
         return nullptr;
     }
     RayTracingInstance_t* instance = m_Instances.emplace_back(new RayTracingInstance_t).get();
-    const auto parent = std::ranges::find(child->m_Parents, this, &Parent::environment);
-    if (parent == child->m_Parents.end()) {
-        child->m_Parents.push_back({this, instance});
-    } else {
-        instance->m_pNext = std::exchange(parent->first, instance);
-        instance->m_pNext->m_pPrevious = instance;
-    }
+    instance->m_pNext = std::exchange(child->m_Parents[this], instance);
+    if (instance->m_pNext) instance->m_pNext->m_pPrevious = instance;
     instance->m_nIndex = m_Instances.Count() - 1;
     instance->m_pEnvironment = child;
     instance->m_nUserValue = userValue;
@@ -129,7 +124,7 @@ RayTracingInstance_t* RayTracingEnvironment::AddInstance(RayTracingEnvironment* 
 
 bool RayTracingEnvironment::Contains(const RayTracingEnvironment* other) const {
     return other == this ||
-           std::ranges::any_of(other->m_Parents, [this](const Parent& parent) { return Contains(parent.environment); });
+           std::ranges::any_of(other->m_Parents, [this](const auto& parent) { return Contains(parent.first); });
 }
 
 // An instance that is flattened or lies nowhere gets an empty box, so that no ray looks for it.
@@ -153,10 +148,10 @@ void RayTracingEnvironment::RemoveInstance(RayTracingInstance_t* instance) {
     MarkOutOfDate();
     if (instance->m_pEnvironment) {
         auto& parents = instance->m_pEnvironment->m_Parents;
-        const auto parent = std::ranges::find(parents, this, &Parent::environment);
+        const auto parent = parents.find(this);
         if (instance->m_pNext) instance->m_pNext->m_pPrevious = instance->m_pPrevious;
-        (instance->m_pPrevious ? instance->m_pPrevious->m_pNext : parent->first) = instance->m_pNext;
-        if (!parent->first) parents.erase(parent);
+        (instance->m_pPrevious ? instance->m_pPrevious->m_pNext : parent->second) = instance->m_pNext;
+        if (!parent->second) parents.erase(parent);
     }
     m_InstanceTree.clear(); // it points to the instances
     m_Instances.FastRemove(index);
@@ -166,7 +161,7 @@ void RayTracingEnvironment::RemoveInstance(RayTracingInstance_t* instance) {
 // Whoever contains something out of date is out of date as well, so there is nothing to do twice.
 void RayTracingEnvironment::MarkOutOfDate() {
     if (!std::exchange(m_bUpToDate, false)) return;
-    for (const Parent& parent : m_Parents) parent.environment->MarkOutOfDate();
+    for (const auto& [parent, first] : m_Parents) parent->MarkOutOfDate();
 }
 
 void RayTracingEnvironment::BuildTriangleTree() {
@@ -216,7 +211,7 @@ void RayTracingEnvironment::SetupAccelerationStructure() {
         m_vecMaxBound = VectorMax(m_vecMaxBound, m_InstanceTree[0].maxs);
     }
     ++m_nBuilds;
-    for (const Parent& parent : m_Parents) parent.environment->MarkOutOfDate();
+    for (const auto& [parent, first] : m_Parents) parent->MarkOutOfDate();
 }
 
 bool RayTracingEnvironment::UpdateAccelerationStructure() {

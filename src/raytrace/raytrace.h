@@ -20,6 +20,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <unordered_map>
 #include <utility>
 #include <vector>
 
@@ -215,10 +216,6 @@ public:
 
 private:
     template <class Hits> friend class RayTracer;
-    struct Parent {
-        RayTracingEnvironment* environment;
-        RayTracingInstance_t* first; // of this one there; the others follow it
-    };
     bool Contains(const RayTracingEnvironment* other) const;
     void BuildTriangleTree();
     void TraceBucket(const RayTracingBatch& batch, RayTracingBatch::Bucket& bucket) const;
@@ -228,7 +225,8 @@ private:
 
     CUtlVector<std::unique_ptr<RayTracingInstance_t>> m_Instances;
     std::vector<RayTracingInstanceNode_t> m_InstanceTree;
-    std::vector<Parent> m_Parents;
+    // Where it is placed, with the first of its instances there; the others follow it. A model may be in each prop.
+    std::unordered_map<RayTracingEnvironment*, RayTracingInstance_t*> m_Parents;
     int m_nBuilds = 0; // so far
     bool m_bUpToDate = true, m_bHasLostEnvironments = false;
 };
