@@ -318,7 +318,10 @@ void LoadMap(const TypeInfo& type, void* value, const KeyValues3& stored, CKV3Tr
     for (int i = 0; i < stored.GetArrayElementCount(); ++i) {
         const KeyValues3& entry = *stored.GetArrayElement(i);
         const KeyValues3 *key = entry.FindMember("key"), *entryValue = entry.FindMember("value");
-        if (key && entryValue) LoadMapEntry(type, value, *key, *entryValue, context);
+        if (key && entryValue)
+            LoadMapEntry(type, value, *key, *entryValue, context);
+        else if (entry.GetMemberCount() > (key || entryValue)) // it says something, which saving would lose
+            context.ReportFormattedError("Entry %d of a map has no '%s'", i, key ? "value" : "key");
     }
     for (int i = 0; i < stored.GetMemberCount(); ++i) {
         KeyValues3 key;

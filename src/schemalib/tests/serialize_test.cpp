@@ -136,6 +136,11 @@ TEST(LoadObject, ReadsBothFormsOfMaps) {
     EXPECT_EQ(piece.m_ByName, (std::map<CUtlString, int>{{"B", 1}, {"a", 2}}));
     LoadObject(piece, Parse("{ m_ByName = 3 }"));
     EXPECT_TRUE(piece.m_ByName.empty());
+
+    // One wrong letter, and the next save would drop the value.
+    CUtlString error;
+    EXPECT_FALSE(LoadObject(piece, Parse("{ m_ByName = [ { key = \"a\", valve = 1 } ] }"), &error));
+    EXPECT_NE(error.find("Entry 0 of a map has no 'value'"), error.npos) << error;
 }
 
 TEST(LoadObject, ResolvesResourcesThroughTheContext) {
