@@ -84,7 +84,7 @@ std::vector<CMapNode*> CMapNode::FindChildNodesInBox(const AABB_t& box) const {
 
 void CMapNode::UpdateBounds(bool notify) {
     if (m_Bounds == Dirty::None) return;
-    const bool ownChanged = m_Bounds == Dirty::All;
+    const bool ownChanged = m_Bounds == Dirty::All && !IsWorld(); // which never moves: its nodes speak for themselves
     const bool sameChildren = std::exchange(m_Bounds, Dirty::None) == Dirty::Child && m_pChildBoxes;
     if (sameChildren)
         UpdateChildBoxes(notify);

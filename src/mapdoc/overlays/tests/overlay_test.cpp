@@ -76,6 +76,16 @@ TEST_F(OverlayTest, NoticesThatItsSurfaceGoesAndComesBack) { // as undo does it
     EXPECT_NEAR(Project(), 1, 1e-3f);
 }
 
+TEST_F(OverlayTest, NoticesWhatMovesInsideAWorldThatIsRefreshed) { // as undo does it
+    for (const float corner : {-500.0f, 500.0f}) MakeMesh<CMapMesh>({corner, corner, corner}, 1);
+    for (int i = 0; i < 3; ++i) m_Map.FrameUpdate();
+    EXPECT_NEAR(Project(), 1, 1e-3f);
+    m_Map.GetWorld()->OnNodeChanged(MAPNODE_CHANGED);
+    floor->SetOrigin({100, 0, 0});
+    for (int i = 0; i < 2; ++i) m_Map.FrameUpdate();
+    EXPECT_EQ(Project(), 0);
+}
+
 TEST_F(OverlayTest, IsDrawnWhereItLies) {
     const StandInRenderer renderer;
     const StandInMaterials materials;
