@@ -334,7 +334,10 @@ bool CheckDisk(const CopyRenameSettings_t& settings, const CopyRenameFileBase_t&
         return path.empty() || ToNativePath(path).empty() || canChange(path, &problem) ||
                Fail(report, "The disk doesn't allow this", problem);
     };
-    if (!check(CanWriteFile, destination)) return false;
+    // Whoever may change the folder may replace a file there, also a colleague's.
+    const bool isReplaced = source != destination && GetFileStatus(destination).exists &&
+                            !g_pFullFileSystem->IsSameFile(source.c_str(), destination.c_str());
+    if (!check(isReplaced ? CanRemoveFile : CanWriteFile, destination)) return false;
     if (!file.bMove || source.empty()) return true;
     if (!ToNativePath(source).empty()) return check(CanRemoveFile, source);
     return (settings.bUsePerforce && g_pP4->GetFileStatus(source.c_str()) == P4_STATUS_CLOSED) ||

@@ -288,30 +288,57 @@ TEST(MoveAssets, NothingMovesWhenAReferrerCantBeWritten) {
     }
 }
 
+// Root may write everything. While this lives, the process and the camp belong to somebody else.
+class OrdinaryUser {
+public:
+    explicit OrdinaryUser(const Camp& camp) {
+        if (m_User != 0) return;
+        const std::string root = camp.NativePath("");
+        for (const auto& entry : std::filesystem::recursive_directory_iterator(root)) Give(entry.path());
+        Give(root);
+        EXPECT_EQ(seteuid(kNobody), 0);
+    }
+    ~OrdinaryUser() { EXPECT_EQ(seteuid(m_User), 0); }
+
+private:
+    static constexpr uid_t kNobody = 65534;
+    static void Give(const std::string& path) { EXPECT_EQ(chown(path.c_str(), kNobody, gid_t(-1)), 0); }
+    const uid_t m_User = geteuid();
+};
+
 // Without version control only the disk knows.
 TEST(MoveAssets, NothingMovesWhenTheUserMayNotWriteAReferrer) {
     Camp camp;
     const auto before = camp.Snapshot();
-    const uid_t user = geteuid(), nobody = 65534;
-    if (user == 0) { // who may write everything
-        for (const auto& entry : std::filesystem::recursive_directory_iterator(camp.NativePath("")))
-            ASSERT_EQ(chown(entry.path().c_str(), nobody, gid_t(-1)), 0);
-        ASSERT_EQ(chown(camp.NativePath("").c_str(), nobody, gid_t(-1)), 0);
-        ASSERT_EQ(seteuid(nobody), 0);
-    }
+    const OrdinaryUser user(camp);
     const std::string folder = camp.NativePath("content/village/scripts");
-    if (chmod(folder.c_str(), 0555) == 0) { // else temporary files are root's alone
-        for (const bool execute : {false, true}) {
-            const Outcome outcome = Move({"smartprops/tent.ksmart"}, Settings(execute, false));
-            EXPECT_FALSE(outcome.succeeded);
-            EXPECT_NE(outcome.report.find("Cannot write c:/content/village/scripts/camp.kdata: Permission denied"),
-                      std::string::npos)
-                << outcome.report;
-            EXPECT_EQ(camp.Snapshot(), before);
-        }
-        chmod(folder.c_str(), 0755);
+    if (chmod(folder.c_str(), 0555) != 0) return; // temporary files are root's alone
+    for (const bool execute : {false, true}) {
+        const Outcome outcome = Move({"smartprops/tent.ksmart"}, Settings(execute, false));
+        EXPECT_FALSE(outcome.succeeded);
+        EXPECT_NE(outcome.report.find("Cannot write c:/content/village/scripts/camp.kdata: Permission denied"),
+                  std::string::npos)
+            << outcome.report;
+        EXPECT_EQ(camp.Snapshot(), before);
     }
-    EXPECT_EQ(seteuid(user), 0);
+    chmod(folder.c_str(), 0755);
+}
+
+TEST(MoveAssets, AColleaguesFileCanBeReplacedByACopy) {
+    if (geteuid() != 0) return; // only root can give files away
+    const Camp camp;
+    const OrdinaryUser user(camp);
+    const std::string lamp = camp.NativePath("content/village/particles/lamp.kpcf");
+    if (!std::ofstream(lamp, std::ios::app)) return; // temporary files are root's alone
+    EXPECT_EQ(seteuid(0), 0);
+    EXPECT_EQ(chown(lamp.c_str(), 0, 0), 0);
+    EXPECT_EQ(seteuid(65534), 0);
+    CopyRenameBatch_t settings = Settings(true, false);
+    settings.bOverwrite = true;
+    settings.bCompile = false;
+    const Outcome outcome = Transfer({"particles/fire.kpcf>particles/lamp.kpcf"}, settings, "", false);
+    EXPECT_TRUE(outcome.succeeded) << outcome.report;
+    EXPECT_EQ(camp.Content("particles/lamp.kpcf"), camp.Content("particles/fire.kpcf"));
 }
 
 TEST(MoveAssets, AReadOnlyFileIsOnlyReplacedWithVersionControl) {
