@@ -16,21 +16,20 @@ float CAnimProgress::GetSecondsAt(float time) const {
     return m_flSpeed == 0 ? m_flZeroTime.Get() : (time - m_flZeroTime) * m_flSpeed;
 }
 
-void CAnimProgress::Anchor(CAnimUpdateContext& context) {
+void CAnimProgress::Continue(CAnimUpdateContext& context) {
     m_flUpdateTime = context.GetTime();
     context.Set(m_flZeroTime, m_flSpeed == 0 ? m_flSeconds : m_flUpdateTime - m_flSeconds / m_flSpeed);
 }
 
 void CAnimProgress::Start(CAnimUpdateContext& context, float seconds) {
     m_flSeconds = m_flPreviousSeconds = seconds;
-    Anchor(context);
+    Continue(context);
 }
 
 void CAnimProgress::Resume(CAnimUpdateContext& context) {
-    // It went on while its node didn't play, up to the pause.
     const float elapsed = context.GetTime() - m_flUpdateTime;
     if (elapsed > 0 && std::isfinite(elapsed)) m_flSeconds += elapsed * m_flSpeed;
-    Anchor(context);
+    Continue(context);
 }
 
 void CAnimProgress::Update(CAnimUpdateContext& context, bool evaluateLogic) {
@@ -45,7 +44,7 @@ void CAnimProgress::Update(CAnimUpdateContext& context, bool evaluateLogic, floa
     } else {
         m_flSeconds += elapsed * speed;
         context.Set(m_flSpeed, speed);
-        Anchor(context);
+        Continue(context);
     }
     m_flUpdateTime = now;
     const float step = std::clamp(now - context.GetPreviousTime(), 0.0f, std::max(elapsed, 0.0f));

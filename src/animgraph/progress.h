@@ -28,7 +28,9 @@ struct CAnimProgress {
     void Update(CAnimUpdateContext& context, bool evaluateLogic);
     // The same with a speed of its own.
     void Update(CAnimUpdateContext& context, bool evaluateLogic, float speed);
-    // Goes on from these seconds now, after a pause or in a loaded game.
+    // Goes on from these seconds now, after a pause in which it stood still.
+    void Continue(CAnimUpdateContext& context);
+    // Goes on in a loaded game as if that had never been left: the clock also counted while the node didn't play.
     void Resume(CAnimUpdateContext& context);
 
     float GetShareOf(float duration) const { return GetShare(m_flSeconds, duration); } // from 0 to 1
@@ -38,5 +40,4 @@ struct CAnimProgress {
 private:
     static float GetShare(float seconds, float duration); // of what takes no time, all
     float GetSecondsAt(float time) const;
-    void Anchor(CAnimUpdateContext& context);
 };

@@ -120,7 +120,7 @@ void CStateMachineUpdateNode::PreUpdate(CAnimUpdateContext& context) const {
         if (GetLastUpdateId(context) >= context.GetUpdateId() - 1 || WasResetThisUpdate(context))
             m_stateMachine.AdvanceTimeInState(context);
         else // after a pause, a blend goes on where it was
-            blend.Resume(context);
+            blend.Continue(context);
         blend.Update(context, true);
         if (!m_bLockStateWhenWaning || !context.IsWaning()) {
             StateNodeQueries queries(*this, context);
@@ -165,7 +165,7 @@ void CStateMachineUpdateNode::Reset(CAnimUpdateContext& context, float startCycl
 
 void CStateMachineUpdateNode::RestoreInstanceState(CAnimUpdateContext& context) const {
     m_stateMachine.RestoreInstanceState(context);
-    context.Get(m_data).m_blend.Resume(context);
+    context.Get(m_data).m_blend.Continue(context); // it stood still while others played
 }
 
 // --- Weights --------------------------------------------------------------------------------------------

@@ -1,5 +1,6 @@
 #include "testclip.h"
 
+#include "animgraph/nodes/selector.h"
 #include "animgraph/parameters/parameters.h"
 #include "animgraph/statemachine/statemachinenode.h"
 #include "standin/savedgame.h"
@@ -183,6 +184,29 @@ TEST(StateMachine, TheNewStateFadesInAlongItsCurve) {
     EXPECT_THAT(machine.Weights(), Are((1 - quarter) * (1 - tenth), quarter * (1 - tenth), tenth));
     for (int i = 0; i < 10; ++i) machine.Update();
     EXPECT_THAT(machine.Weights(), Are(0, 0, 1));
+}
+
+// Also in a game that was saved and loaded meanwhile.
+TEST(StateMachine, BlendsStandStillWhileItDoesNotPlay) {
+    for (const bool isLoaded : {false, true}) {
+        SCOPED_TRACE(isLoaded);
+        Machine machine;
+        auto& above = AddTestNode<CSelectorUpdateNode>(machine.test);
+        for (int node : {3, 0}) above.m_children.emplace_back().m_nodeIndex = node;
+        above.m_hParameter = machine.test.AddParameter(new CBoolAnimParameter);
+        machine.Start();
+        const auto play = [&](bool isOther) {
+            machine.test.graph->m_pParamListUpdater->SetValue(machine.Context(), above.m_hParameter, isOther);
+            machine.Update();
+        };
+        machine.Update(1);
+        for (int i = 0; i < 5; ++i) play(false);
+        EXPECT_THAT(machine.Weights(), Are(0.5f, 0.5f, 0));
+        for (int i = 0; i < 10; ++i) play(true);
+        if (isLoaded) machine.instance->RestoreInstanceData(machine.instance->SaveInstanceData());
+        play(false);
+        EXPECT_THAT(machine.Weights(), Are(0.5f, 0.5f, 0));
+    }
 }
 
 TEST(StateMachine, TheNewChildStartsWhereTheTransitionSays) {
