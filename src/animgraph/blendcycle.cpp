@@ -32,8 +32,7 @@ void CBlendCycle::Advance(CAnimUpdateContext& context, bool looping) {
     const AdvancedCycle advanced =
         AdvanceCycle(m_flCycle, context.GetDeltaTime(), m_flPlaybackRate, m_flDuration, looping);
     m_flCycle = advanced.cycle;
-    // What has no duration is at its end without having played.
-    m_Step = {m_flDuration > 0 ? m_flPrevCycle : advanced.unwrapped, advanced.unwrapped};
+    m_Step = {m_flPrevCycle, advanced.unwrapped};
 }
 
 void CBlendCycle::SetRate(CAnimUpdateContext& context, float rate, float duration) {

@@ -181,10 +181,13 @@ void CBlend2DUpdateNode::AdvanceOwnCycle(CAnimUpdateContext& context) const {
     data.m_cycle.Advance(context, m_bLoop);
     FollowInput(context);
     UpdateItems(context);
+    const float duration = FindDuration(context);
+    // A pose without a duration is at its end at once. What plays from now on hasn't gone all that way.
+    if (!(data.m_cycle.m_flDuration > 0) && duration > 0) data.m_cycle.m_Step.from = data.m_cycle.m_Step.to;
     data.m_cycle.SetRate(context,
                          data.m_bInputOverride ? data.m_cycle.m_flPlaybackRate.Get()
                                                : context.GetTimeScale() * m_playbackSpeed,
-                         FindDuration(context));
+                         duration);
     data.m_cycle.Resume(context); // clients follow the clock
 }
 

@@ -236,6 +236,17 @@ TEST(Blend2DNode, MovesByOneStepAfterAPoseWithoutADuration) {
     }
 }
 
+TEST(Blend2DNode, FiresTheEventsOfAPoseWithoutADurationOnce) {
+    NodeTest test;
+    test.AddSequence("still", 0).events.push_back({.m_nId = 5, .m_flCycle = 0.5f});
+    auto& node = test.Add<CBlend2DUpdateNode>();
+    node.m_items.resize(1);
+    node.m_items[0].m_hSequence = 0;
+    for (int i = 0; i < 4; ++i) test.Update();
+    ASSERT_EQ(test.Context().m_FiredEvents.size(), 1u);
+    EXPECT_EQ(test.Context().m_FiredEvents[0].id, 5u);
+}
+
 TEST(Blend2DNode, StartsItsChildrenAlsoInALoadedGame) {
     NodeTest test;
     auto &first = test.AddClip(0), &child = test.AddClip(0);
