@@ -123,10 +123,13 @@ public:
                            : keepsHistory           ? "P4 branch/copy and edit destination"
                                                     : "Non-p4 copy and p4 add destination");
         if (keepsHistory) {
+            const bool wasDeleted = g_pP4->GetFileState(m_Destination.c_str()) == P4_STATE_DELETE;
             if (!g_pP4->BranchCopy(m_Source.c_str(), m_Destination.c_str())) return FailCopy("Failed to p4 copy");
             if (Edit() && CopyFile(false, "Failed to convert p4 copy to match local data"))
                 return Succeed("P4 branch/copy and edit successful");
-            return TakeBack();
+            TakeBack();
+            if (wasDeleted) g_pP4->Delete(m_Destination.c_str()); // it came back
+            return false;
         }
         if (!CopyFile(true, "Failed to non-p4 copy")) return false;
         if (m_Settings.bUsePerforce) return Add();

@@ -192,13 +192,16 @@ TEST(FileOperations, CopyAndMoveKeepTheNewestContent) {
 
 // The depot has an older version of the source, which nobody asked for.
 TEST(FileOperations, ACopyThatFailsLeavesNothingOfTheDepotBehind) {
-    for (const char* destination : {"d", "b"}) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"d", "b=b c=c new=new "}, {"b", "b=b c=c new=new "}, {"c", "b=b new=new "}};
+    for (const auto& [destination, files] : cases) {
         const Workspace workspace;
+        if (*destination == 'c') g_pP4->Delete(PathOf("c").c_str()); // which a failure doesn't undo
         std::filesystem::remove(workspace.NativePath("content/village/materials/a.kmat"));
         const Request request("xop", "a", destination);
         CBufferString report;
         EXPECT_FALSE(CopyContentFile(request, request, &report));
-        EXPECT_EQ(workspace.Files(), "b=b c=c new=new ") << workspace.Operations() << report;
+        EXPECT_EQ(workspace.Files(), files) << workspace.Operations() << report;
     }
 }
 
