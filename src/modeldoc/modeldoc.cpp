@@ -464,7 +464,9 @@ bool CModelDoc::DeleteNodes(std::span<CModelDocNode* const> nodes) {
 }
 
 bool CModelDoc::DeleteNode(CModelDocNode* node) {
-    PropagateLinks(); // what was changed below it stays in the files of prefabs
+    const CModelDocAtomHandle handle = node->GetHandle();
+    PropagateLinks();                   // what was changed below it stays in the files of prefabs
+    if (!handle.Resolve()) return true; // its prefab shows another file now
     CModelDoc* document = this;
     while (node->IsLinked()) {
         node = node->GetLinkSource();

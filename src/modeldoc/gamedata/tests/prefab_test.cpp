@@ -528,6 +528,12 @@ TEST_F(ModelPrefabs, LoseNodesThatAreChosenInSeveralCopies) {
     CModelDocNode* copies[] = {list.GetChild(0)->GetChild(1), list.GetChild(1)->GetChild(1)};
     EXPECT_TRUE(document.DeleteNodes(copies));
     EXPECT_EQ(Bones(list), "Prefab(Prefab(hip(knee))) Prefab(Prefab(hip(knee)))");
+
+    // One may also go with a change in the prefab's file that isn't shown yet.
+    auto& inside = dynamic_cast<CModelDocPrefab&>(*list.GetChild(0)->GetChild(0)->GetLinkSource());
+    inside.Set(&CModelDocPrefab::m_TargetFile, "models/arm.kmdl");
+    EXPECT_TRUE(document.DeleteNode(list.GetChild(0)->GetChild(0)->GetChild(0)->GetChild(0)));
+    EXPECT_EQ(Bones(list), "Prefab(Prefab(hand)) Prefab(Prefab(hand))");
 }
 
 TEST_F(ModelPrefabs, LoadAFileOnceHoweverItIsWritten) {
