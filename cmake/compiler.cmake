@@ -14,8 +14,9 @@ if(DEBUGGER)
 endif()
 
 # Results must repeat on every machine: no contraction to fused instructions, and never -ffast-math.
+# What an initializer leaves out has its default, which is no reason for a warning.
 add_compile_options(${optimization} -fPIC -msse4.1 -mcx16 -ffp-contract=off -Wall -Wextra
-    $<$<COMPILE_LANGUAGE:CXX>:-Wno-invalid-offsetof>)
+    -Wno-missing-field-initializers $<$<COMPILE_LANGUAGE:CXX>:-Wno-invalid-offsetof>)
 add_link_options(-fuse-ld=mold)
 include_directories(platform public host src)
 
