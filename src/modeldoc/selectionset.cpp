@@ -5,6 +5,7 @@
 #include "schemalib/transfer.h"
 
 #include <algorithm>
+#include <unordered_map>
 #include <unordered_set>
 
 MODEL_NODE(SelectionSet, CModelDocSelectionSet, CModelDocNode, .parents = {"SelectionSetList"}, .icon = "selection_set")
@@ -158,11 +159,20 @@ void CModelDocSelectionSet::PostLoad(int) {
 }
 
 void CModelDocSelectionSet::FindMissingNodes() {
-    if (!GetDocument()) return;
+    if (!GetDocument() || m_MissingNames.empty()) return;
+    std::unordered_map<std::string, CModelDocNode*, NoCaseHash, NoCaseEqual> shown; // with it, by its prefab
+    if (IsLinked()) {
+        CUtlVector<CModelDocNode*> below;
+        GetPrefab().GetChildrenOfClass("Node", ModelDocDepth::All, 0, below);
+        for (CModelDocNode* node : below) shown.try_emplace(node->GetNameWithNamespace(), node);
+    }
     CUtlVector<CModelDocNode*> nodes;
     CUtlVector<CUtlString> missing;
     for (const CUtlString& name : m_MissingNames) {
-        if (CModelDocNode* node = FindNamed(name))
+        const auto found = shown.find(name);
+        CModelDocNode* node = found != shown.end() ? found->second : nullptr;
+        if (!IsLinked()) node = GetDocument()->FindNodeByQualifiedName(name.Get());
+        if (node)
             nodes.push_back(node);
         else
             missing.push_back(name);
@@ -198,15 +208,6 @@ CModelDocNode* CModelDocSelectionSet::FindCounterpart(CModelDocNode& member, con
     if (member.IsLinked() && member.GetParent() && member.GetParent() != &top && member.GetParent()->IsLinked())
         above = FindCounterpart(*member.GetParent(), top);
     return above ? original.FindLinkedNodeUnder(above) : nullptr;
-}
-
-CModelDocNode* CModelDocSelectionSet::FindNamed(const CUtlString& name) const {
-    if (!IsLinked()) return GetDocument()->FindNodeByQualifiedName(name.Get());
-    CUtlVector<CModelDocNode*> shown;
-    GetPrefab().GetChildrenOfClass("Node", ModelDocDepth::All, 0, shown);
-    const auto found = std::ranges::find_if(
-        shown, [&](const CModelDocNode* node) { return K_stricmp_fast(node->GetNameWithNamespace(), name) == 0; });
-    return found == shown.end() ? nullptr : *found;
 }
 
 void CModelDocSelectionSet::CopyFrom(const CModelDocNode& source, uint32_t flags) {

@@ -51,7 +51,6 @@ private:
     CUtlVector<CUtlString> GetNames() const;
     const CModelDocNode& GetPrefab() const; // that shows it; itself when none does
     CModelDocNode* FindCounterpart(CModelDocNode& member, const CModelDocNode& top) const; // `top` shows the member
-    CModelDocNode* FindNamed(const CUtlString& name) const;
 
     References m_Members;
     References m_Added, m_Removed; // since the last announcement
