@@ -1,4 +1,5 @@
 #include "mapdoc/childboxes.h"
+#include "mapdoc/dirtyplaces.h"
 #include "mapdoc/editoroptions.h"
 #include "mapdoc/instances/instance.h"
 #include "mapdoc/mapconvars.h"
@@ -84,6 +85,8 @@ std::vector<CMapNode*> CMapNode::FindChildNodesInBox(const AABB_t& box) const {
 
 void CMapNode::UpdateBounds(bool notify) {
     if (m_Bounds == Dirty::None) return;
+    // Instances tell that what they show has changed as a whole, but not what has changed in it.
+    notify = notify || (m_Bounds != Dirty::All && IsInstanceTarget());
     const bool ownChanged = m_Bounds == Dirty::All && !IsWorld(); // which never moves: its nodes speak for themselves
     const bool sameChildren = std::exchange(m_Bounds, Dirty::None) == Dirty::Child && m_pChildBoxes;
     if (sameChildren)
@@ -144,12 +147,27 @@ void CMapNode::UpdateBounds(bool notify) {
 
     // The outermost node that has changed speaks for those below it, at every place where it is seen.
     CMapDoc* document = isHeard && NotifiesBoundsListeners() && !IsInstanceTarget() ? GetMapDoc() : nullptr;
-    if (!document || isSame) return;
+    if (!document || document->m_BoundsListeners.empty()) return;
+    // Also when the box is the same: it may have turned, and those below it may have moved inside.
     for (const CMapInstancePath& path : GetInstancePaths()) {
         const matrix3x4_t transform = GetInstancePathTransform(path, this);
         MapBoundsChange_t seen;
         GrowByTransformedBox(seen.before, oldBounds, transform);
         GrowByTransformedBox(seen.after, m_WorldBounds, transform);
         document->AddBoundsChange(seen);
+    }
+}
+
+void AddDirtyPlaces(const CMapNode& node) {
+    if (node.NotifiesBoundsListeners()) AddDirtyPlaces(node, node.GetWorldBounds());
+}
+
+void AddDirtyPlaces(const CMapNode& node, const AABB_t& box) {
+    CMapDoc* document = box.IsValid() ? node.GetMapDoc() : nullptr;
+    if (!document) return;
+    for (const CMapInstancePath& path : node.GetInstancePaths()) {
+        AABB_t seen;
+        GrowByTransformedBox(seen, box, GetInstancePathTransform(path, &node));
+        document->AddDirtyBox(seen);
     }
 }

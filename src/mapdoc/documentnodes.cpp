@@ -1,26 +1,12 @@
 // Nodes come into the document and leave it.
 
+#include "mapdoc/dirtyplaces.h"
 #include "mapdoc/instances/editscopes.h"
 
 static void FireObjectEvent(const CMapDoc& document, const ToolEventID& event, CMapNode* node) {
     if (document.IsLoading()) return;
     document.FireEvent(event, node);
     document.FireEvent(kAssetReferencesChanged);
-}
-
-// The node has come, or goes, with the bounds that it has.
-static void AddDirtyNode(CMapDoc& document, const CMapNode& node) {
-    if (!node.NotifiesBoundsListeners() || !node.GetWorldBounds().IsValid()) return;
-    for (const CMapInstancePath& path : node.GetInstancePaths()) {
-        const AABB_t box = node.GetWorldBounds();
-        AABB_t seen;
-        TransformAABB(GetInstancePathTransform(path, &node),
-                      box.m_vMinBounds,
-                      box.m_vMaxBounds,
-                      seen.m_vMinBounds,
-                      seen.m_vMaxBounds);
-        document.AddDirtyBox(seen);
-    }
 }
 
 void CMapDoc::ActivateNodeTree(CMapNode* top) {
@@ -37,12 +23,12 @@ void CMapDoc::ActivateNodeTree(CMapNode* top) {
     activate(activate, *top);
     RefreshNodeVisibilityTree(top);
     // Undo brings it back with its bounds, which then don't change.
-    if (!IsLoading() && !m_BoundsListeners.empty()) AddDirtyNode(*this, *top);
+    if (!IsLoading() && !m_BoundsListeners.empty()) AddDirtyPlaces(*top);
     FireObjectEvent(*this, kObjectAdded, top);
 }
 
 void CMapDoc::DeactivateNodeTree(CMapNode* top) {
-    if (!m_BoundsListeners.empty()) AddDirtyNode(*this, *top);
+    if (!m_BoundsListeners.empty()) AddDirtyPlaces(*top);
     const auto deactivate = [this](auto& self, CMapNode& node) -> void {
         node.ForEachChildNode([&](CMapNode& child) { self(self, child); });
         node.OnRemovedFromMapDoc(this);

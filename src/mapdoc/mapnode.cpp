@@ -1,6 +1,7 @@
 #include "mapdoc/mapnode.h"
 
 #include "mapdoc/afterundo.h"
+#include "mapdoc/dirtyplaces.h"
 #include "mapdoc/editoroptions.h"
 #include "mapdoc/instances/instance.h"
 #include "mapdoc/mapdoc.h"
@@ -251,23 +252,14 @@ void CMapNode::RemoveDependentNode(const CMapNode* node) {
 void CMapNode::SetVisible(bool visible) {
     if (std::exchange(m_bVisible, visible) == visible) return;
     InvalidateRenderables();
-    if (m_pParent) m_pParent->InvalidateBounds();
+    if (m_pParent) m_pParent->InvalidateBounds(true);
     if (CMapWorld* world = GetOwningWorld()) world->OnNodeChangedInWorld(*this);
     for (const auto& helper : m_Helpers) helper->OnVisibilityChanged();
     // What lies on it falls through, or finds it again.
     CMapDoc* document = GetMapDoc();
     if (!document) return;
     if (!m_DependentNodes.empty()) document->AddToNotifyList(this, MAPNODE_CHANGED);
-    if (document->m_BoundsListeners.empty() || !NotifiesBoundsListeners() || !m_WorldBounds.IsValid()) return;
-    for (const CMapInstancePath& path : GetInstancePaths()) {
-        AABB_t seen;
-        TransformAABB(GetInstancePathTransform(path, this),
-                      m_WorldBounds.m_vMinBounds,
-                      m_WorldBounds.m_vMaxBounds,
-                      seen.m_vMinBounds,
-                      seen.m_vMaxBounds);
-        document->AddDirtyBox(seen);
-    }
+    if (!document->m_BoundsListeners.empty()) AddDirtyPlaces(*this);
 }
 
 void CMapNode::SetInActiveEditScope(bool active) {

@@ -1,5 +1,6 @@
 // Parents and children. Who is whose child is said by the attribute "children" alone, which files and undo change, too.
 
+#include "mapdoc/dirtyplaces.h"
 #include "mapdoc/instances/instance.h"
 #include "mapdoc/instances/storedplaces.h"
 #include "mapdoc/savedselection.h"
@@ -211,13 +212,18 @@ void CMapNode::Attach(CMapNode* child) {
             if (!document->IsLoading()) TellSavedSelections(*child);
         }
     } else if (CMapDoc* document = GetMapDoc()) {
-        document->RefreshNodeVisibilityTree(child); // it may be below something hidden now
+        document->RefreshNodeVisibilityTree(child);                       // it may be below something hidden now
+        if (!document->m_BoundsListeners.empty()) AddDirtyPlaces(*child); // or seen through other instances
         CUtlVector<CMapNode*> moved = child->GetAllChildren(MAPWALK_SKIP_WORLDS);
         moved.push_back(child);
         for (CMapNode* node : moved) { // what it is to rays and where one sees it, its parents decide
             GetOwningWorld()->OnNodeChangedInWorld(*node);
             node->InvalidateRenderables();
         }
+        VisitSeenNodes(*child, [](CMapNode& node, const CMapInstancePath&, const matrix3x4_t&) {
+            node.OnInstancePathsChanged();
+            return true;
+        });
     }
     OnChildAdded(child);
     TellEdit({.addedChild = child});
@@ -230,6 +236,8 @@ void CMapNode::Detach(CMapNode* child) {
     if (!child->m_bMoving) {
         if (CMapDoc* document = GetMapDoc()) document->DeactivateNodeTree(child);
         if (CMapWorld* world = GetOwningWorld()) world->RemoveTree(child);
+    } else if (const CMapDoc* document = GetMapDoc(); document && !document->m_BoundsListeners.empty()) {
+        AddDirtyPlaces(*child);
     }
     child->SetParent(nullptr);
     if (m_nSelectionState) child->SetSelectionState(0); // which it had from here

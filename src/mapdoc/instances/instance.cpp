@@ -1,6 +1,7 @@
 // Instances, and how nodes are seen through them.
 
 #include "mapdoc/instances/instance.h"
+#include "mapdoc/dirtyplaces.h"
 #include "mapdoc/hittest.h"
 #include "mapdoc/nodedrawing.h"
 #include "mathlib/tiledeform.h"
@@ -102,9 +103,13 @@ void CMapInstance::TellContent() {
     });
 }
 
-// What instances show is no part of its parent's box.
-static void InvalidateParentBounds(const CMapNode* target) {
-    if (target && target->GetParent()) target->GetParent()->InvalidateBounds();
+// What instances show is no part of its parent's box, and isn't seen beside it.
+static void TellOwnPlace(const CMapNode* target) {
+    CMapNode* parent = target ? target->GetParent() : nullptr;
+    if (!parent) return;
+    parent->InvalidateBounds(true);
+    const CMapDoc* document = parent->GetMapDoc();
+    if (document && !document->IsLoading()) AddDirtyPlaces(*parent, target->GetWorldBounds());
 }
 
 void CMapInstance::OnAttributeChanged(CDmAttribute* attribute) {
@@ -112,8 +117,8 @@ void CMapInstance::OnAttributeChanged(CDmAttribute* attribute) {
     if (attribute != m_Target.GetAttribute()) return;
     CMapNode* old = g_pDataModel->GetElement<CMapNode>(std::exchange(m_hShown, m_Target.GetHandle()));
     OnNodeChanged(MAPNODE_CHANGED);
-    InvalidateParentBounds(old);
-    InvalidateParentBounds(GetTarget());
+    TellOwnPlace(old);
+    TellOwnPlace(GetTarget());
     CMapDoc* document = IsLoading() ? nullptr : GetMapDoc();
     if (!document || document->IsLoading()) return;
     if (old && old != GetTarget() && old->GetMapDoc() == document)
@@ -140,7 +145,7 @@ void CMapInstance::OnNodeChanged(MapNodeChange_t change) {
 void CMapInstance::OnAddedToMapDoc(CMapDoc* document) {
     CMapEntityIONode::OnAddedToMapDoc(document);
     m_hShown = m_Target.GetHandle();
-    InvalidateParentBounds(GetTarget());
+    TellOwnPlace(GetTarget());
     TellContent();
     document->QueueStoredLight();
     if (GetTarget() && !document->IsLoading()) TellScope();
@@ -148,7 +153,7 @@ void CMapInstance::OnAddedToMapDoc(CMapDoc* document) {
 
 void CMapInstance::OnRemovedFromMapDoc(CMapDoc* document) {
     CMapEntityIONode::OnRemovedFromMapDoc(document);
-    InvalidateParentBounds(GetTarget());
+    TellOwnPlace(GetTarget());
     TellContent();
     if (GetTarget()) document->QueueVisibilityRefresh(nullptr);
 }

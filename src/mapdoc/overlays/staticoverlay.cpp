@@ -253,9 +253,9 @@ void CMapStaticOverlay::CreateProceduralUpdateJobs(std::vector<std::unique_ptr<I
     if (!document || !document->GetWorld()) return;
     SyncViews();
     for (const auto& view : m_Views) {
-        if (!view->isDirty) continue;
-        auto job = std::make_unique<ProjectionJob>(*this, *view);
         const matrix3x4_t fromMap = GetInstancePathTransform(view->path, this);
+        if (std::exchange(view->fromMap, fromMap) == fromMap && !view->isDirty) continue;
+        auto job = std::make_unique<ProjectionJob>(*this, *view);
         matrix3x4_t toWorld;
         ConcatTransforms(fromMap, GetTransformMatrix(), toWorld);
         job->surfaces = MakeOverlaySurfaces(GetPolyMesh(), toWorld);

@@ -72,6 +72,7 @@ public:
     struct View_t {
         CMapInstancePath path;
         bool isDirty = true;
+        matrix3x4_t fromMap; // where these instances stood when it was projected
         std::vector<OverlaySurface_t> surfaces;
         CUtlVector<Vector4D> bakedLighting; // at the positions: applied after each projection
         CUtlVector<Vector> bakedPositions;

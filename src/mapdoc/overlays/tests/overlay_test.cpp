@@ -86,6 +86,34 @@ TEST_F(OverlayTest, NoticesWhatMovesInsideAWorldThatIsRefreshed) { // as undo do
     EXPECT_EQ(Project(), 0);
 }
 
+TEST_F(OverlayTest, NoticesWhatInstancesMakeOfItsSurface) {
+    auto* instance = Make<CMapInstance>(); // before what it shows
+    auto* group = Make<CMapGroup>();       // whose box stays the same
+    for (const float corner : {-500.0f, 500.0f}) group->AddChild(MakeMesh<CMapMesh>({corner, corner, corner}, 1));
+    group->AddChild(floor);
+    instance->SetOrigin({0, 0, 2000});
+    const auto expectArea = [this](float area, const char* when) {
+        for (int i = 0; i < 2; ++i) m_Map.FrameUpdate();
+        EXPECT_NEAR(Project(), area, 1e-3f) << when;
+    };
+    expectArea(1, "in a group");
+    group->OnNodeChanged(MAPNODE_CHANGED);
+    floor->SetOrigin({100, 0, 0});
+    expectArea(0, "moved in a group that has changed, too");
+    floor->SetOrigin({});
+    expectArea(1, "back");
+    instance->SetTarget(group);
+    expectArea(0, "an instance shows it elsewhere");
+    m_Map.GetWorld()->AddChild(floor);
+    expectArea(1, "out of what the instance shows");
+    group->AddChild(floor);
+    expectArea(0, "into it");
+    instance->SetOrigin({});
+    expectArea(1, "the instance shows it here");
+    floor->SetOrigin({100, 0, 0});
+    expectArea(0, "moved in what the instance shows");
+}
+
 TEST_F(OverlayTest, IsDrawnWhereItLies) {
     const StandInRenderer renderer;
     const StandInMaterials materials;
@@ -200,6 +228,12 @@ TEST_F(OverlayTest, IsProjectedWhereverItIsSeen) {
     m_Map.DeleteNode(second);
     Project();
     EXPECT_EQ(overlay->GetStaticOverlays().size(), 1u);
+    m_Map.GetWorld()->AddChild(overlay);
+    Project();
+    EXPECT_FALSE(overlay->FindView({})->surfaces.empty());
+    group->AddChild(overlay);
+    Project();
+    EXPECT_FALSE(overlay->FindView({instance})->surfaces.empty());
 }
 
 TEST_F(OverlayTest, IsProjectedOnlyWhenThatChanges) {
