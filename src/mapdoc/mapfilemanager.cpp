@@ -115,7 +115,7 @@ bool CMapFileManager::IsShownIn(const char* path, const CMapNode& node) const {
         const IMapFileReference* holder = world ? world->GetHolder() : nullptr;
         const char* file = holder ? GetFilePath(*holder) : nullptr;
         if (file && !K_stricmp_fast(file, fullPath)) return true;
-        level = dynamic_cast<const CMapNode*>(holder); // null for documents, which nothing is around
+        level = holder ? holder->GetHolderNode() : nullptr; // null for documents, which nothing is around
     }
     return false;
 }
@@ -238,7 +238,7 @@ void CMapFileManager::AddHolder(IMapFileReference& reference, CMapRootElement& r
     RemoveReference(reference);
     const CMapDoc* document = reference.GetHolderDocument();
     const Holder* around = document && document != &reference ? Find(*document).holder : nullptr;
-    const auto* node = dynamic_cast<const CMapNode*>(&reference);
+    const auto* node = reference.GetHolderNode();
     MapFile& file = FindOrAddFile(fullPath); // that may have closed it
     file.holders.push_back({.reference = &reference,
                             .node = node ? node->GetHandle() : DmElementHandle_t(),
@@ -252,7 +252,7 @@ void CMapFileManager::AddHolder(IMapFileReference& reference, CMapRootElement& r
 }
 
 bool CMapFileManager::TakeBack(IMapFileReference& reference, MapFile& file) {
-    const auto* node = dynamic_cast<const CMapNode*>(&reference);
+    const auto* node = reference.GetHolderNode();
     const auto found = std::ranges::find_if(file.holders, [&](const Holder& holder) {
         return node && holder.kept && holder.node == node->GetHandle() && IsNewest(file, holder);
     });
@@ -398,7 +398,7 @@ void CMapFileManager::HideReference(IMapFileReference& reference) {
 bool CMapFileManager::ShowReferenceAgain(IMapFileReference& reference) {
     const Place place = Find(reference);
     if (!place.holder || place.holder->isActive) return false;
-    const auto* node = dynamic_cast<const CMapNode*>(&reference);
+    const auto* node = reference.GetHolderNode();
     if (node && IsShownIn(place.file->path.c_str(), *node)) { // it was moved there
         RemoveReference(reference);
         return false;

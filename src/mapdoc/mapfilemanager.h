@@ -36,6 +36,7 @@ public:
     virtual void SetRootElement(CMapRootElement* root, MapDataReason reason) = 0;
     virtual void SetFileName(const char* /*fullPath*/) {}
     virtual CMapDoc* GetHolderDocument() const = 0; // itself, or where it is shown; null while it is nowhere
+    virtual CMapNode* GetHolderNode() const { return nullptr; } // which shows it in another map; null for documents
     // Whether it takes a newer tree now. Documents ask their host.
     virtual bool AcceptsReferenceUpdates() const;
     // Whether changes of its tree are edits of the map. Others only show the map.

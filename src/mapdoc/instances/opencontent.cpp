@@ -107,7 +107,8 @@ private:
     // What was put into a closed prefab concerns all who show its map, as when it is closed after an edit.
     static void TellEdit(CMapRootElement& root) {
         root.MarkDocumentModified();
-        const auto* instance = dynamic_cast<const CMapInstance*>(root.GetHolder());
+        const auto* instance =
+            root.GetHolder() ? ElementCast<CMapInstance>(root.GetHolder()->GetHolderNode()) : nullptr;
         if (instance && !instance->IsOpen()) g_pMapFileManager->PushReferenceChanges(*root.GetHolder());
     }
 

@@ -31,7 +31,7 @@ void CMapPrefab::OnConstruction() {
 }
 
 void CMapPrefab::OnDestruction() {
-    g_pMapFileManager->RemoveReference(*this);
+    m_Map.OnDestruction();
     CMapInstance::OnDestruction();
 }
 
@@ -67,7 +67,7 @@ void CMapPrefab::SetLoadAtRuntime(const bool& load) {
 bool CMapPrefab::IsInSavedMap() const {
     const auto around = [](const CMapNode& node) {
         const CMapWorld* world = node.GetParentWorld();
-        return world ? dynamic_cast<const CMapPrefab*>(world->GetHolder()) : nullptr;
+        return world && world->GetHolder() ? ElementCast<CMapPrefab>(world->GetHolder()->GetHolderNode()) : nullptr;
     };
     for (const CMapPrefab* prefab = around(*this); prefab; prefab = around(*prefab))
         if (prefab->m_bSavesTarget) return true;
@@ -83,9 +83,7 @@ static std::vector<DmElementHandle_t>& GetWaiting() {
 void CMapPrefab::ReloadTarget() {
     // A variable may have chosen this for the file alone, and chooses again what is shown.
     if (IsInSavedMap()) return GetWaiting().push_back(GetHandle());
-    g_pMapFileManager->RemoveReference(*this);
-    m_LoadedPath = "";
-    LoadTarget();
+    m_Map.Reload();
     const CMapDoc* document = GetMapDoc();
     if (!document) return;
     document->FireEvent(kMapNodeDescriptionChanged, this);
@@ -98,41 +96,22 @@ bool CMapPrefab::IsNested() const {
 }
 
 bool CMapPrefab::LoadsIfNested() const {
-    return m_bLoadIfNested && !(m_bShowsErrorMap && g_pMapFileManager->IsShownIn(m_TargetMapPath.Get(), *this));
+    return m_bLoadIfNested && !(m_Map.IsErrorMap() && g_pMapFileManager->IsShownIn(m_TargetMapPath.Get(), *this));
 }
 
-bool CMapPrefab::CanLoad() const {
-    const CMapDoc* document = GetMapDoc();
-    return document && !document->HasFlag(MAPDOC_NO_PREFABS) && !m_TargetMapPath.IsEmpty() &&
-           (m_bLoadIfNested || !IsNested());
+std::string CMapPrefab::GetWantedMap() const {
+    return m_bLoadIfNested || !IsNested() ? std::string(m_TargetMapPath) : "";
 }
 
-void CMapPrefab::LoadTarget() {
-    if (m_pTargetRoot || !CanLoad()) return;
-    const CMapDoc* document = GetMapDoc();
-    m_LoadedPath = m_TargetMapPath;
-    const CUtlString message =
-        CUtlString::CreateFormatted("Loading prefab: %s", K_UnqualifiedFileName(m_TargetMapPath).c_str());
-    document->FireEvent(kMapLoadPushScope, message.c_str());
-    const bool isCycle = g_pMapFileManager->IsShownIn(m_TargetMapPath.c_str(), *this);
-    if (isCycle) Warning("%s can't be a prefab inside of itself.\n", m_TargetMapPath.c_str());
-    m_bShowsErrorMap = isCycle || !g_pMapFileManager->OpenMapFile(*this, m_TargetMapPath.c_str());
-    if (m_bShowsErrorMap) g_pMapFileManager->OpenMapFile(*this, "maps/error.kmap");
-    document->FireEvent(kMapLoadPopScope);
-}
-
-void CMapPrefab::SetRootElement(CMapRootElement* root, MapDataReason) {
+void CMapPrefab::OnMapChanging(CMapRootElement* root) {
     if (root && std::exchange(m_bTakesDefaults, false)) m_bFixupEntityNames = root->m_World->m_bFixupEntityNames;
-    if (m_pTargetRoot) m_pTargetRoot->m_World->SetHolder(nullptr); // prefabs in it may come back as well
-    const CDisableUndo disableUndo;                                // what is shown is no change of the map
-    m_pTargetRoot = root;
     m_bSavesTarget = false;
     SetTarget(root ? root->m_World.Get() : nullptr);
-    if (root) {
-        HideEndlessContent(); // before prefabs in it ask where they are seen
-        root->m_World->SetHolder(this);
-        ApplyVariables();
-    }
+    if (root) HideEndlessContent(); // before prefabs in it ask where they are seen
+}
+
+void CMapPrefab::OnMapChanged(CMapRootElement*) {
+    ApplyVariables();
     PlaceContent();
 }
 
@@ -141,33 +120,30 @@ void CMapPrefab::HideEndlessContent() const {
     const CMapDoc* document = GetMapDoc();
     if (!document || document->IsLoading() || !document->GetWorld()) return;
     const CNoMapEdits noEdits;
-    HideEndlessCopies(GetInstancePaths().size() > 1 ? *document->GetWorld() : *m_pTargetRoot->m_World);
+    HideEndlessCopies(GetInstancePaths().size() > 1 ? *document->GetWorld() : *GetTargetWorld());
 }
 
 void CMapPrefab::OnAddedToMapDoc(CMapDoc* document) {
     CMapInstance::OnAddedToMapDoc(document);
-    m_bMayBeOutdated = g_pMapFileManager->ShowReferenceAgain(*this);
-    if (!m_bMayBeOutdated) LoadTarget();
+    m_Map.OnAddedToMapDoc();
 }
 
 void CMapPrefab::RefreshAfterLoadOrUndo() {
     CMapInstance::RefreshAfterLoadOrUndo();
-    if (std::exchange(m_bMayBeOutdated, false)) g_pMapFileManager->UpdateReferences(*this);
+    m_Map.RefreshAfterLoadOrUndo();
 }
 
 void CMapPrefab::OnRemovedFromMapDoc(CMapDoc* document) {
     CMapInstance::OnRemovedFromMapDoc(document);
-    if (m_bShowsErrorMap && !g_pMapFileManager->HasUnsavedChanges(*this))
-        g_pMapFileManager->RemoveReference(*this); // where it comes back, its own may be shown
-    g_pMapFileManager->HideReference(*this);
+    m_Map.OnRemovedFromMapDoc();
 }
 
 bool CMapPrefab::AddChild(CMapNode* child) {
     if (IsOpen() || !child) return CMapInstance::AddChild(child);
     const DmElementHandle_t handle = child->GetHandle();
-    g_pMapFileManager->UpdateReferences(*this); // else it would join an old map
+    m_Map.TakeNewest(); // else it would join an old map
     if (!CMapInstance::AddChild(g_pDataModel->GetElement<CMapNode>(handle))) return false;
-    g_pMapFileManager->UpdateReferences(*this);
+    m_Map.TakeNewest();
     return true;
 }
 
@@ -177,7 +153,7 @@ void CMapPrefab::PreSaveToFile() {
     SetTarget(nullptr);
 }
 void CMapPrefab::PostSaveToFile() {
-    SetTarget(m_pTargetRoot ? m_pTargetRoot->m_World.Get() : nullptr);
+    SetTarget(GetTargetRoot() ? GetTargetRoot()->m_World.Get() : nullptr);
     CMapInstance::PostSaveToFile();
 }
 void CMapPrefab::PostLoadFromFile() {
@@ -185,22 +161,21 @@ void CMapPrefab::PostLoadFromFile() {
     SetTarget(nullptr);
 }
 
-void CMapPrefab::PostSave() { // the map was saved with its own values
-    m_bSavesTarget = false;
-    ApplyVariables();
+void CMapPrefab::OnMapSaving(bool begins) {
+    m_bSavesTarget = begins;
+    if (!begins) ApplyVariables(); // the map was saved with its own values
 }
 
 void CMapPrefab::ReloadWaiting() {
     for (const DmElementHandle_t handle : std::exchange(GetWaiting(), {})) {
         auto* prefab = g_pDataModel->GetElement<CMapPrefab>(handle);
-        if (prefab && prefab->m_LoadedPath != (prefab->CanLoad() ? prefab->m_TargetMapPath : ""))
-            prefab->ReloadTarget();
+        if (prefab && !prefab->m_Map.IsWanted()) prefab->ReloadTarget();
     }
 }
 
 // Of entities, only a closed prefab shows other names than the map has.
 void CMapPrefab::TakeNewestMap() {
-    g_pMapFileManager->UpdateReferences(*this);
+    m_Map.TakeNewest();
     ApplyVariables();
 }
 
@@ -208,7 +183,7 @@ void CMapPrefab::CopyFrom(const CMapNode& source, uint32_t flags) {
     const CUtlString oldPath = m_TargetMapPath;
     const bool wasLoaded = m_bLoadIfNested;
     CMapInstance::CopyFrom(source, flags);
-    if (!(flags & MAPCOPY_STATE)) SetTarget(m_pTargetRoot ? m_pTargetRoot->m_World.Get() : nullptr);
+    if (!(flags & MAPCOPY_STATE)) SetTarget(GetTargetRoot() ? GetTargetRoot()->m_World.Get() : nullptr);
     const bool isOther = oldPath != m_TargetMapPath || (wasLoaded != m_bLoadIfNested && IsNested());
     if (isOther && GetHandle()) ReloadTarget();
 }
@@ -296,19 +271,19 @@ void CMapPrefab::OnAttributeChanged(CDmAttribute* attribute) {
 
 // Values for variables that the map no longer has are kept: it may be the error map that is shown.
 void CMapPrefab::ApplyVariables() {
-    if (!m_pTargetRoot) return;
+    if (!GetTargetRoot()) return;
     const CDisableUndo disableUndo;                             // the nodes belong to another file
     const CNoMapEdits noEdits;                                  // which isn't changed by it
     const bool wasSaving = std::exchange(m_bSavesTarget, true); // the map's own values are there for a moment
-    m_pTargetRoot->m_Variables->ApplyOverrides(
-        *m_pTargetRoot->m_World, m_VariableOverrideNames, m_VariableOverrideValues, IsOpen());
+    GetTargetRoot()->m_Variables->ApplyOverrides(
+        *GetTargetRoot()->m_World, m_VariableOverrideNames, m_VariableOverrideValues, IsOpen());
     m_bSavesTarget = wasSaving;
     if (!wasSaving) ReloadWaiting();
 }
 
 // What editors see of a variable: those of a choice group are set by it.
 std::optional<CMapPrefab::Variable_t> CMapPrefab::FindVariable(const char* name) const {
-    const CMapVariableSet* set = m_pTargetRoot ? m_pTargetRoot->m_Variables.Get() : nullptr;
+    const CMapVariableSet* set = GetTargetRoot() ? GetTargetRoot()->m_Variables.Get() : nullptr;
     if (!set) return {};
     if (const CMapVariableChoiceGroup* group = set->FindChoiceGroup(name))
         return Variable_t{{FGD_CHOICES, {}, {}}, group->m_ActiveValue.Get().String(), group};
@@ -321,7 +296,7 @@ bool CMapPrefab::HasProperty(const char* name) { return CMapInstance::HasPropert
 
 void CMapPrefab::GetPropertyNames(CUtlVector<CUtlString>& names) {
     CMapInstance::GetPropertyNames(names);
-    const CMapVariableSet* set = m_pTargetRoot ? m_pTargetRoot->m_Variables.Get() : nullptr;
+    const CMapVariableSet* set = GetTargetRoot() ? GetTargetRoot()->m_Variables.Get() : nullptr;
     if (!set) return;
     for (const CUtlSymbolLarge name : set->m_Names)
         if (!set->FindChoiceGroupOfVariable(name.String())) names.push_back(name.String());
@@ -384,7 +359,7 @@ bool CMapPrefab::GetPropertyChoices(const char* name, CUtlVector<ToolAttrStringC
         return true;
     }
     // Those of the first property that takes the variable's value.
-    for (CMapNode* node : m_pTargetRoot->m_World->GetAllChildren())
+    for (CMapNode* node : GetTargetRoot()->m_World->GetAllChildren())
         if (const char* key = node->GetBoundKey(name)) return node->GetPropertyChoices(key, choices);
     return false;
 }
@@ -392,7 +367,7 @@ bool CMapPrefab::GetPropertyChoices(const char* name, CUtlVector<ToolAttrStringC
 // --- Its inputs, and names ------------------------------------------------------------------------------
 
 const CDmePlugList* CMapPrefab::GetRelayPlugs() const {
-    return m_pTargetRoot ? m_pTargetRoot->m_World->GetRelayPlugs() : nullptr;
+    return GetTargetRoot() ? GetTargetRoot()->m_World->GetRelayPlugs() : nullptr;
 }
 
 void CMapPrefab::AddNamePrefix(const char* prefix, std::span<const CUtlString> inside) {
@@ -411,7 +386,7 @@ void CMapPrefab::AddNamePrefix(const char* prefix, std::span<const CUtlString> i
 // that its own connections lead to. Other inputs are those of the entity that stands for the whole prefab.
 void CMapPrefab::ConnectContentDirectly(const CMapNode& group, const char* prefix) const {
     CMapWorld& world = *GetParentWorld();
-    const CMapWorld& content = *m_pTargetRoot->m_World;
+    const CMapWorld& content = *GetTargetRoot()->m_World;
     const CUtlString nameInside = WithPrefix(prefix, content.GetTargetName());
     const auto* standIn = ElementCast<CMapGameDataNode>(content.FindNodeByName("_prefab_interface"));
     CUtlVector<CMapEntityIONode*> nodes = world.GetAllChildrenOfType<CMapEntityIONode>(MAPWALK_SKIP_WORLDS);
@@ -467,19 +442,19 @@ static void ExcludeFromVis(CMapNode& node) {
 
 CMapNode* CMapPrefab::CollapseToGroup() {
     CMapDoc* document = GetMapDoc();
-    if (!document || !m_pTargetRoot) return nullptr;
+    if (!document || !GetTargetRoot()) return nullptr;
     const CUndoScope undo("Collapse Prefab");
     document->GetEditScopes().CloseBelow(*this); // the copies have the values that a closed prefab shows
     CMapNode* group = document->CreateNodeOfType("CMapGroup", GetName(), GetParent());
     if (!group) return nullptr;
     group->SetOriginAndAngles(GetOrigin(), GetAngles());
-    const CMapWorld& world = *m_pTargetRoot->m_World;
+    const CMapWorld& world = *GetTargetRoot()->m_World;
     CloneMap copies;
     document->CloneObjects(world.GetChildNodes(),
                            group,
                            CMapDoc::CLONE_SKIP_UNSEEN | CMapDoc::CLONE_SKIP_UNLOADED | CMapDoc::CLONE_KEEP_VALUES,
                            &copies);
-    if (CMapRootElement* root = GetRootElement()) root->MarkCopies(*m_pTargetRoot, copies);
+    if (CMapRootElement* root = GetRootElement()) root->MarkCopies(*GetTargetRoot(), copies);
     const KMatrix toPrefab = KMatrixFrom3x4(GetContentTransform());
     group->BeginTransform(MOVED_BY_EDITOR);
     group->ForEachChildNode([&](CMapNode& child) { child.DoTransform(toPrefab); });

@@ -2,11 +2,12 @@
 // Another map inside of this one. Each prefab has a copy of the map's nodes, with values of its own for its variables.
 
 #include "mapdoc/instances/instance.h"
+#include "mapdoc/instances/shownmap.h"
 
 // "maps/room.kmap", however the user has written it.
 std::string GetContentPathOfMap(TextView path);
 
-class CMapPrefab : public CMapInstance, public IMapFileReference {
+class CMapPrefab : public CMapInstance, public IShowsMap {
 public:
     FIELDS(CMapPrefab)
     // The values that this prefab gives to variables and choice groups of its map.
@@ -62,8 +63,8 @@ public:
     bool GetUseTargetNameAsPrefix() const {
         return m_bUseTargetNameAsPrefix && m_bFixupEntityNames && !m_TargetName.IsEmpty();
     }
-    CMapRootElement* GetTargetRoot() const { return m_pTargetRoot; } // null while it isn't shown
-    bool IsNested() const;                                           // in the map of another prefab
+    CMapRootElement* GetTargetRoot() const { return m_Map.GetRoot(); } // null while it isn't shown
+    bool IsNested() const;                                             // in the map of another prefab
 
     const char* GetVariableOverride(const char* name) const; // null when there is none
     void SetVariableOverride(const char* name, const char* value);
@@ -82,7 +83,7 @@ public:
     void SetTargetName(const char* name) override { Set(&CMapPrefab::m_TargetName, name); }
     const CDmePlugList* GetRelayPlugs() const override; // those of its map
     void AddNamePrefix(const char* prefix, std::span<const CUtlString> inside = {}) override;
-    CMapRootElement* GetScopeRootElement() const override { return m_pTargetRoot; }
+    CMapRootElement* GetScopeRootElement() const override { return GetTargetRoot(); }
     CUtlString GetScopeName() const override;
     const char* GetScopeIcon() const override { return "game:tools/images/tolmer/instance_path_prefab.png"; }
     bool IsNodeValid() const override { return true; } // its map may not be loaded
@@ -116,21 +117,18 @@ public:
     bool GetPropertyChoices(const char* name, CUtlVector<ToolAttrStringChoice_t>& choices) override;
 
 private:
-    void SetRootElement(CMapRootElement* root, MapDataReason reason) override;
-    CMapDoc* GetHolderDocument() const override { return GetMapDoc(); }
-    bool AcceptsReferenceUpdates() const override {
-        return !IsContentPlaced() && IMapFileReference::AcceptsReferenceUpdates();
-    }
+    std::string GetWantedMap() const override;
+    const char* GetErrorMap() const override { return "maps/error.kmap"; }
+    void OnMapChanging(CMapRootElement* root) override;
+    void OnMapChanged(CMapRootElement* root) override;
+    void OnMapSaving(bool begins) override;
+    bool IsMapOpen() const override { return IsContentPlaced(); }
     // Also of a closed one: nodes may be put into it. While a step is undone, its map may only be shown again.
-    bool IsEditOpen() const override { return IsOpen() || !g_pDataModel->IsUndoing(); }
+    bool IsMapEdited() const override { return IsOpen() || !g_pDataModel->IsUndoing(); }
     void OnOpening() override { TakeNewestMap(); } // edits of others aren't lost then
     void OnClosed() override { TakeNewestMap(); }
     void TakeNewestMap();
-    void PreSave() override { m_bSavesTarget = true; }
-    void PostSave() override;
     bool IsInSavedMap() const; // of a prefab around this one, at whatever depth
-    bool CanLoad() const;
-    void LoadTarget();
     void ReloadTarget();
     static void ReloadWaiting();
     void HideEndlessContent() const;
@@ -143,10 +141,7 @@ private:
     };
     std::optional<Variable_t> FindVariable(const char* name) const; // of the map that is shown
 
-    CMapRootElement* m_pTargetRoot = nullptr;
-    bool m_bShowsErrorMap = false; // in place of its own
-    bool m_bMayBeOutdated = false; // since it was out of the document
-    CUtlString m_LoadedPath;       // of what is shown; "": nothing
+    CShownMap m_Map{*this, *this};
     bool m_bSavesTarget = false;   // which has its own values for that moment
     bool m_bTakesDefaults = false; // of the map, when it is loaded: the prefab had none before
 };

@@ -2,7 +2,6 @@
 
 #include "mapdoc/mapdoc.h"
 #include "mapdoc/terrain/terrain.h"
-#include "morv0/logging.h"
 
 CLASS(CMapTerrainPrefab, CMapTerrainGroupBase, .label = "Prefab Group")
 
@@ -17,70 +16,55 @@ CUtlString CMapTerrainPrefab::GetScopeName() const {
 void CMapTerrainPrefab::SetOpen(bool open) {
     if (m_bOpen == open || (open && !CanOpen())) return;
     m_bOpen = false;
-    g_pMapFileManager->UpdateReferences(*this); // who opens it goes on with the edits of others, and they with these
+    m_Map.TakeNewest(); // who opens it goes on with the edits of others, and they with these
     m_bOpen = open;
 }
 
 // --- The map --------------------------------------------------------------------------------------------
 
-void CMapTerrainPrefab::LoadTarget() {
-    const CMapDoc* document = GetMapDoc();
-    if (!document || document->HasFlag(MAPDOC_NO_PREFABS)) return;
-    m_LoadedPath = m_TargetMapPath;
-    if (m_TargetMapPath.IsEmpty()) return;
-    if (g_pMapFileManager->IsShownIn(m_TargetMapPath.Get(), *this))
-        Warning("%s can't be a terrain inside of itself.\n", m_TargetMapPath.Get());
-    else
-        g_pMapFileManager->OpenMapFile(*this, m_TargetMapPath.Get()); // which warns
-}
-
-void CMapTerrainPrefab::SetRootElement(CMapRootElement* root, MapDataReason) {
-    const CDisableUndo disableUndo; // what is shown is no change of the map
-    if (m_pTargetRoot) m_pTargetRoot->m_World->SetHolder(nullptr);
-    m_pTargetRoot = root;
+void CMapTerrainPrefab::OnMapChanging(CMapRootElement* root) {
     m_hTerrain = {};
-    if (!root) return CMapNode::OnNodeChanged(MAPNODE_DATA_CHANGED); // for rays through the map
+    if (!root) return;
     const CUtlVector<CMapNode*> nodes = root->m_World->GetChildNodes();
     const auto found = std::ranges::find_if(nodes, [](CMapNode* node) { return ElementCast<CMapTerrain>(node); });
-    if (found != nodes.end()) {
-        auto* terrain = static_cast<CMapTerrain*>(*found);
-        m_hTerrain = terrain->GetHandle();
-        terrain->SetPrefab(this);
+    if (found == nodes.end()) return;
+    auto* terrain = static_cast<CMapTerrain*>(*found);
+    m_hTerrain = terrain->GetHandle();
+    terrain->SetPrefab(this);
+}
+
+void CMapTerrainPrefab::OnMapChanged(CMapRootElement* root) {
+    if (root) {
+        SyncInputs();
+        QueueUpdate();
     }
-    root->m_World->SetHolder(this);
-    SyncInputs();
-    QueueUpdate();
-    CMapNode::OnNodeChanged(MAPNODE_DATA_CHANGED);
+    CMapNode::OnNodeChanged(MAPNODE_DATA_CHANGED); // also for rays through the map
 }
 
 // --- When it is loaded ----------------------------------------------------------------------------------
 
 void CMapTerrainPrefab::OnDestruction() {
-    g_pMapFileManager->RemoveReference(*this);
+    m_Map.OnDestruction();
     CMapTerrainGroupBase::OnDestruction();
 }
 
 void CMapTerrainPrefab::OnAddedToMapDoc(CMapDoc* document) {
     CMapTerrainGroupBase::OnAddedToMapDoc(document);
-    m_bMayBeOutdated = g_pMapFileManager->ShowReferenceAgain(*this);
-    if (!m_bMayBeOutdated) LoadTarget();
+    m_Map.OnAddedToMapDoc();
 }
 
 void CMapTerrainPrefab::RefreshAfterLoadOrUndo() {
     CMapTerrainGroupBase::RefreshAfterLoadOrUndo();
-    if (std::exchange(m_bMayBeOutdated, false)) g_pMapFileManager->UpdateReferences(*this);
+    m_Map.RefreshAfterLoadOrUndo();
 }
 
 void CMapTerrainPrefab::OnRemovedFromMapDoc(CMapDoc* document) {
     CMapTerrainGroupBase::OnRemovedFromMapDoc(document);
-    g_pMapFileManager->HideReference(*this);
+    m_Map.OnRemovedFromMapDoc();
 }
 
 void CMapTerrainPrefab::OnNodeChanged(MapNodeChange_t change) {
-    if (!IsLoading() && GetMapDoc() && m_TargetMapPath != m_LoadedPath) {
-        g_pMapFileManager->RemoveReference(*this);
-        LoadTarget();
-    }
+    if (!IsLoading() && GetMapDoc() && !m_Map.IsWanted()) m_Map.Reload();
     CMapTerrainGroupBase::OnNodeChanged(change);
 }
 

@@ -2,23 +2,24 @@
 // A group whose elements are those of the terrain in another map.
 
 #include "mapdoc/instances/instance.h"
+#include "mapdoc/instances/shownmap.h"
 #include "mapdoc/terrain/group.h"
 
-class CMapTerrainPrefab : public CMapTerrainGroupBase, public IMapFileReference, public IMapEditScope {
+class CMapTerrainPrefab : public CMapTerrainGroupBase, public IShowsMap, public IMapEditScope {
 public:
     FIELDS(CMapTerrainPrefab)
     FIELD(CUtlString, m_TargetMapPath, {}, .key = "targetFilePath", .label = "Terrain Map File",
           .editor = EDIT_RESOURCE, .editorArgument = "kmap")
     END_FIELDS
 
-    CMapRootElement* GetTargetRoot() const { return m_pTargetRoot; } // null while no map is loaded
-    CMapNode* GetContentNode() const override;                       // its first terrain; null when it has none
+    CMapRootElement* GetTargetRoot() const { return m_Map.GetRoot(); } // null while no map is loaded
+    CMapNode* GetContentNode() const override;                         // its first terrain; null when it has none
 
     // While it is open, the elements of that terrain are edited where they are shown.
     IMapEditScope* GetEditScope() override { return this; }
     CMapNode& GetScopeNode() override { return *this; }
     CMapNode* GetScopeContent() const override { return GetContentNode(); }
-    CMapRootElement* GetScopeRootElement() const override { return m_pTargetRoot; }
+    CMapRootElement* GetScopeRootElement() const override { return GetTargetRoot(); }
     CUtlString GetScopeName() const override;
     const char* GetScopeIcon() const override { return "game:tools/images/tolmer/instance_path_prefab.png"; }
     bool CanOpen() const override { return GetContentNode(); }
@@ -33,15 +34,12 @@ public:
     void SetVisible(bool visible) override;
 
 private:
-    void SetRootElement(CMapRootElement* root, MapDataReason reason) override;
-    CMapDoc* GetHolderDocument() const override { return GetMapDoc(); }
-    bool AcceptsReferenceUpdates() const override { return !IsOpen() && IMapFileReference::AcceptsReferenceUpdates(); }
-    bool IsEditOpen() const override { return IsOpen(); }
-    void LoadTarget();
+    std::string GetWantedMap() const override { return std::string(m_TargetMapPath); }
+    void OnMapChanging(CMapRootElement* root) override;
+    void OnMapChanged(CMapRootElement* root) override;
+    bool IsMapOpen() const override { return IsOpen(); }
 
-    CMapRootElement* m_pTargetRoot = nullptr;
+    CShownMap m_Map{*this, *this};
     DmElementHandle_t m_hTerrain;
     bool m_bOpen = false;
-    bool m_bMayBeOutdated = false; // since it was out of the document
-    CUtlString m_LoadedPath;
 };

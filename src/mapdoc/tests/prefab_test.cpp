@@ -91,7 +91,7 @@ TEST_F(PrefabTest, EachHolderHasValuesOfItsOwn) {
     const auto read = [this] { return m_Workspace.Read("content/village/maps/room.kmap"); };
     ASSERT_TRUE(room.SaveMapFile(nullptr, MapEncoding::Text));
     EXPECT_NE(read().find("\"radius\" \"string\" \"3\""), std::string::npos);
-    ASSERT_TRUE(g_pMapFileManager->SaveMapFile(large, MapEncoding::Text));
+    ASSERT_TRUE(g_pMapFileManager->SaveMapFile(*large.GetTargetRoot()->GetHolder(), MapEncoding::Text));
     EXPECT_NE(read().find("\"radius\" \"string\" \"3\""), std::string::npos);
     EXPECT_EQ(Radius(*large.GetTargetWorld()), "9");
     EXPECT_TRUE(large.ResetPropertyToDefault("size"));
@@ -142,7 +142,7 @@ TEST_F(PrefabTest, ConnectionsFindTheirOwnTargetsAgainAfterNamesWereEqual) {
         SCOPED_TRACE(name);
         prefab.SetVariableOverride("name", name);
         prefab.SetVariableOverride("size", "4"); // all are applied again
-        ASSERT_TRUE(g_pMapFileManager->SaveMapFile(prefab, MapEncoding::Text));
+        ASSERT_TRUE(g_pMapFileManager->SaveMapFile(*prefab.GetTargetRoot()->GetHolder(), MapEncoding::Text));
         CMapDoc room(MAPDOC_NOT_INTERACTIVE);
         ASSERT_TRUE(room.LoadMapFile("maps/room.kmap"));
         EXPECT_EQ(targets(*room.GetWorld()), "lamp door la* bell ");
@@ -174,9 +174,9 @@ TEST_F(PrefabTest, WhatIsEditedInPlaceReachesTheFileAndTheOthers) {
     open.SetOrigin({1000, 0, 0});
     open.SetOpen(true);
     EXPECT_EQ(LampAt(*open.GetTargetWorld()), Vector(1001, 0, 0));
-    EXPECT_FALSE(g_pMapFileManager->HasUnsavedChanges(open)) << "opening it is no edit";
+    EXPECT_FALSE(g_pMapFileManager->HasUnsavedChanges(*open.GetTargetRoot()->GetHolder())) << "opening it is no edit";
     open.GetTargetWorld()->GetChildNodes()[0]->SetOrigin({1011, 0, 0});
-    EXPECT_TRUE(g_pMapFileManager->HasUnsavedChanges(open));
+    EXPECT_TRUE(g_pMapFileManager->HasUnsavedChanges(*open.GetTargetRoot()->GetHolder()));
 
     // Saving the room while it is open doesn't lose the place, or the edit.
     CMapDoc tool(MAPDOC_NOT_INTERACTIVE);
@@ -246,7 +246,8 @@ TEST_F(PrefabTest, EditsInTwoPlacesAreNotReplaced) {
     room.GetWorld()->GetChildNodes()[0]->SetOrigin({5, 0, 0});
     EXPECT_TRUE(room.HasUnsavedChanges());
     EXPECT_GT(host.changes, 0);
-    EXPECT_FALSE(g_pMapFileManager->PushReferenceChanges(prefab)) << "it has an older tree";
+    EXPECT_FALSE(g_pMapFileManager->PushReferenceChanges(*prefab.GetTargetRoot()->GetHolder()))
+        << "it has an older tree";
     host.accepts = false;
     prefab.SetOpen(true);
     host.accepts = true;
@@ -484,7 +485,7 @@ TEST_F(PrefabTest, UndoOfTheOuterMapLeavesTheRoomAsItWasSaved) {
     g_pDataModel->Undo();
     EXPECT_EQ(prefab->GetOrigin(), Vector(100, 0, 0));
     EXPECT_EQ(lamp->GetOrigin(), Vector(11, 0, 0));
-    EXPECT_FALSE(g_pMapFileManager->HasUnsavedChanges(*prefab));
+    EXPECT_FALSE(g_pMapFileManager->HasUnsavedChanges(*prefab->GetTargetRoot()->GetHolder()));
     g_pDataModel->Redo();
 
     scopes.SetScopes({prefab});
@@ -497,7 +498,7 @@ TEST_F(PrefabTest, UndoOfTheOuterMapLeavesTheRoomAsItWasSaved) {
     scopes.SetScopes({});
     EXPECT_EQ(lamp->GetOrigin(), Vector(1, 0, 0));
     EXPECT_EQ(prefab->GetOrigin(), Vector(200, 0, 0));
-    EXPECT_TRUE(g_pMapFileManager->HasUnsavedChanges(*prefab));
+    EXPECT_TRUE(g_pMapFileManager->HasUnsavedChanges(*prefab->GetTargetRoot()->GetHolder()));
     g_pDataModel->PushUndo("Test");
 }
 

@@ -119,8 +119,9 @@ void CMapTileMesh::SetTileSetFile(int index, const char* typed) {
     const CUndoScope undo("Choose Tile Set Map");
     CTileSetMapUse map; // kept until the faces use it
     if (m_TileWorld.Get()) map.Use(*GetMapDoc(), path.c_str());
-    if (const CMapTileObject* object = map.GetTileObject()) // the file may be known in other letters
-        if (const char* file = g_pMapFileManager->GetFilePath(*object)) path = GetContentPathOfMap(file);
+    const CMapTileObject* object = map.GetTileObject();
+    if (const CMapRootElement* root = object ? object->GetTargetRoot() : nullptr) // it may be known in other letters
+        path = GetContentPathOfMap(g_pMapFileManager->GetFilePath(*root->GetHolder()));
     MarkModified(); // the faces take tiles of the other map
     m_TileSetMapNames.EnsureCount(index + 1);
     m_TileSetMapNames.Set(index, g_pDataModel->GetSymbol(path));

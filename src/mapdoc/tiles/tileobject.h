@@ -32,5 +32,5 @@ public:
     void OnAttributeChanged(CDmAttribute* attribute) override;
 
 private:
-    bool IsEditOpen() const override { return IsOpen(); } // who uses its tiles prepares them
+    bool IsMapEdited() const override { return IsOpen(); } // who uses its tiles prepares them
 };

@@ -359,7 +359,7 @@ TEST_F(TerrainTest, PrefabsShowTheTerrainOfAnotherMap) {
     EXPECT_FALSE(ground->IsInActiveEditScope());
     EXPECT_EQ(m_Map.GetActiveRootElement(), prefab->GetTargetRoot());
     EXPECT_EQ(m_Map.CreateNode<CMapTerrainLayerPaintable>("new")->GetParent(), prefab->GetContentNode());
-    EXPECT_TRUE(g_pMapFileManager->HasUnsavedChanges(*prefab));
+    EXPECT_TRUE(g_pMapFileManager->HasUnsavedChanges(*prefab->GetTargetRoot()->GetHolder()));
     m_Map.GetEditScopes().SetScopes({});
     EXPECT_FALSE(inner->IsInActiveEditScope());
     m_Undo.reset();
