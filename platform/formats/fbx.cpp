@@ -3,6 +3,9 @@
 #include "formats/fbx_forms.h"
 #include "morv0/text.h"
 
+#include <algorithm>
+#include <cmath>
+
 std::optional<FbxFile> ReadFbxFile(std::string_view bytes, std::string* error) {
     std::string_view firstLine = bytes.substr(0, std::min(bytes.find_first_of("\r\n"), size_t(1023)));
     bool isBinary = StartsWithNoCase(bytes, std::string_view("Kaydara FBX Binary  \0", 21));
@@ -15,6 +18,19 @@ std::optional<FbxFile> ReadFbxFile(std::string_view bytes, std::string* error) {
 }
 
 std::string WriteFbxFile(const FbxFile& file) { return file.isBinary ? WriteFbxBinary(file) : WriteFbxText(file); }
+
+std::vector<double> ReadFbxNumbers(const FbxFile& file, const CFbxParseNode& record) {
+    // Texts have their arrays in a record of their own.
+    const CFbxParseNode* array = file.isBinary ? nullptr : record.FindChild("a");
+    const CFbxParseNode& source = array ? *array : record;
+    if (!source.rest.data()) return {};
+    const char* begin = source.name.data() + source.name.size();
+    std::string_view bytes(begin, size_t(source.rest.data() + source.rest.size() - begin));
+    std::vector<double> numbers = file.isBinary ? ReadFbxBinaryNumbers(bytes) : ReadFbxTextNumbers(bytes);
+    std::replace_if(
+        numbers.begin(), numbers.end(), [](double number) { return !std::isfinite(number); }, 0);
+    return numbers;
+}
 
 const CFbxParseNode* CFbxParseNode::FindChild(std::string_view childName) const {
     for (const CFbxParseNode& child : children) {

@@ -44,6 +44,10 @@ struct FbxFile {
 // Nothing when this is no FBX file, or a broken one; `error` then says so in a few words.
 std::optional<FbxFile> ReadFbxFile(std::string_view bytes, std::string* error = nullptr);
 
+// All numbers of a record, also real ones and those of an array, but for those that aren't finite: these are 0. The
+// record is one of `file`, and has the name and values that it was read with.
+std::vector<double> ReadFbxNumbers(const FbxFile& file, const CFbxParseNode& record);
+
 // Changed texts may have any length.
 std::string WriteFbxFile(const FbxFile& file);
 

@@ -1,6 +1,8 @@
 #include "formats/fbx_forms.h"
 
+#include <algorithm>
 #include <cstring>
+#include <zlib.h>
 
 // A record is: where it ends in the file, the number of its properties and their bytes, its name, the properties, and
 // its child records. A record of zeros ends a list of children; some writers leave it out.
@@ -22,6 +24,41 @@ template <class T> T ReadAt(std::string_view bytes, size_t position) {
     return value;
 }
 
+// Small letters stand for arrays.
+struct NumberType {
+    char letter;
+    size_t size; // of a number
+    double (*read)(std::string_view bytes, size_t position);
+};
+template <class T> constexpr NumberType TypeOf(char letter) {
+    return {
+        letter, sizeof(T), [](std::string_view bytes, size_t position) { return double(ReadAt<T>(bytes, position)); }};
+}
+constexpr NumberType NUMBER_TYPES[] = {
+    TypeOf<int8_t>('C'),
+    TypeOf<int16_t>('Y'),
+    TypeOf<int32_t>('I'),
+    TypeOf<int64_t>('L'),
+    TypeOf<float>('F'),
+    TypeOf<double>('D'),
+    TypeOf<int8_t>('b'),
+    TypeOf<int8_t>('c'),
+    TypeOf<int32_t>('i'),
+    TypeOf<int64_t>('l'),
+    TypeOf<float>('f'),
+    TypeOf<double>('d'),
+};
+const NumberType* FindNumberType(char letter) {
+    const NumberType* found = std::find_if(std::begin(NUMBER_TYPES),
+                                           std::end(NUMBER_TYPES),
+                                           [&](const NumberType& type) { return type.letter == letter; });
+    return found == std::end(NUMBER_TYPES) ? nullptr : found;
+}
+bool IsArray(const NumberType& type) { return type.letter >= 'a'; }
+
+// Before its numbers, an array says how many there are, whether they are packed, and their packed size.
+constexpr size_t ARRAY_HEADER = 12;
+
 struct Reader {
     std::string_view bytes;
     bool isWide;
@@ -36,33 +73,17 @@ struct Reader {
 
     // The bytes that follow a property's type; nothing when they aren't there.
     std::optional<size_t> PropertySize(char type, size_t available) const {
-        switch (type) {
-        case 'C': return 1;
-        case 'Y': return 2;
-        case 'F':
-        case 'I': return 4;
-        case 'D':
-        case 'L': return 8;
-        case 'S':
-        case 'R':
+        if (type == 'S' || type == 'R') {
             if (available < 4) return std::nullopt;
             return 4 + size_t(ReadAt<uint32_t>(bytes, position));
-        case 'b':
-        case 'c':
-        case 'd':
-        case 'f':
-        case 'i':
-        case 'l': {
-            if (available < 12) return std::nullopt;
-            size_t count = ReadAt<uint32_t>(bytes, position), packedSize = ReadAt<uint32_t>(bytes, position + 8);
-            bool isPacked = ReadAt<uint32_t>(bytes, position + 4) != 0;
-            return 12 + (isPacked ? packedSize
-                                  : count * (type == 'b' || type == 'c'   ? 1
-                                             : type == 'd' || type == 'l' ? 8
-                                                                          : 4));
         }
-        default: return 0;
-        }
+        const NumberType* number = FindNumberType(type);
+        if (!number) return 0;
+        if (!IsArray(*number)) return number->size;
+        if (available < ARRAY_HEADER) return std::nullopt;
+        size_t count = ReadAt<uint32_t>(bytes, position), packedSize = ReadAt<uint32_t>(bytes, position + 8);
+        bool isPacked = ReadAt<uint32_t>(bytes, position + 4) != 0;
+        return ARRAY_HEADER + (isPacked ? packedSize : count * number->size);
     }
 
     bool ReadProperties(CFbxParseNode& node, uint64_t size) {
@@ -170,7 +191,44 @@ void AppendFooter(std::string& out, const FbxFile& file) {
     out += last;
 }
 
+// "" when the array is damaged.
+std::string Unpack(std::string_view packed, size_t size) {
+    constexpr size_t MAX_RATIO = 1100; // what the method can reach; damaged files ask for any size
+    if (size > packed.size() * MAX_RATIO) return {};
+    std::string bytes(size, '\0');
+    uLongf written = size;
+    int result = uncompress(reinterpret_cast<Bytef*>(bytes.data()),
+                            &written,
+                            reinterpret_cast<const Bytef*>(packed.data()),
+                            uLong(packed.size()));
+    return result == Z_OK && written == size ? bytes : std::string();
+}
+
 } // namespace
+
+std::vector<double> ReadFbxBinaryNumbers(std::string_view properties) {
+    std::vector<double> numbers;
+    Reader reader{properties, false, 0};
+    while (reader.position < properties.size()) {
+        char letter = properties[reader.position++];
+        std::optional<size_t> size = reader.PropertySize(letter, properties.size() - reader.position);
+        if (!size || *size > properties.size() - reader.position) break;
+        std::string_view data = properties.substr(reader.position, *size);
+        reader.position += *size;
+        const NumberType* type = FindNumberType(letter);
+        if (!type) continue;
+
+        std::string unpacked;
+        if (IsArray(*type)) {
+            size_t count = ReadAt<uint32_t>(data, 0);
+            bool isPacked = ReadAt<uint32_t>(data, 4) != 0;
+            data.remove_prefix(ARRAY_HEADER);
+            if (isPacked) data = unpacked = Unpack(data, count * type->size);
+        }
+        for (size_t i = 0; i + type->size <= data.size(); i += type->size) numbers.push_back(type->read(data, i));
+    }
+    return numbers;
+}
 
 bool ReadFbxBinary(std::string_view bytes, FbxFile& file) {
     constexpr size_t VERSION = 23, RECORDS = 27;

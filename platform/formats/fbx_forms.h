@@ -8,6 +8,8 @@ constexpr int MAX_FBX_DEPTH = 64;
 
 bool ReadFbxBinary(std::string_view bytes, FbxFile& file);
 std::string WriteFbxBinary(const FbxFile& file);
+std::vector<double> ReadFbxBinaryNumbers(std::string_view properties);
 
 bool ReadFbxText(std::string_view bytes, FbxFile& file);
 std::string WriteFbxText(const FbxFile& file);
+std::vector<double> ReadFbxTextNumbers(std::string_view values);

@@ -2,14 +2,16 @@
 
 #include "morv0/logging.h"
 
+#include <algorithm>
 #include <charconv>
 
-// A line is `Name: value, value, ... {`, a closing brace, or a comment. Long arrays go on in the following lines.
+// A record is `Name: value, value, ... {`, with its children up to a closing brace. Mostly each has a line of its own,
+// but short ones may stand in the line that they are opened in. Long arrays go on in the following lines.
 
 namespace {
 
 constexpr std::string_view LINE_ENDS = "\r\n", BLANKS = " \t";
-constexpr size_t MAX_LINE = 4095; // longer lines are arrays and embedded files, whose numbers nobody asks for
+constexpr size_t MAX_VALUES = 4095; // bytes; what goes on longer is an array or an embedded file
 
 class Reader {
 public:
@@ -17,14 +19,21 @@ public:
 
     bool Read() {
         while (m_Position < m_Bytes.size()) {
-            if (!ReadLine()) return false;
+            if (!ReadNext()) return false;
         }
         m_Open.front()->closing = Take(m_Bytes.size());
         return true;
     }
 
 private:
-    size_t LineEnd(size_t from) const { return std::min(m_Bytes.find_first_of(LINE_ENDS, from), m_Bytes.size()); }
+    size_t Find(std::string_view characters, size_t from) const {
+        return std::min(m_Bytes.find_first_of(characters, from), m_Bytes.size());
+    }
+    size_t SkipBlanks(size_t from) const { return std::min(m_Bytes.find_first_not_of(BLANKS, from), m_Bytes.size()); }
+    size_t NextLine(size_t from) const { return std::min(Find(LINE_ENDS, from) + 1, m_Bytes.size()); }
+    bool IsAt(size_t position, std::string_view characters) const {
+        return position < m_Bytes.size() && characters.find(m_Bytes[position]) != characters.npos;
+    }
 
     // The bytes since the last call. Each byte of the file belongs to one such piece, in order.
     std::string_view Take(size_t end) {
@@ -33,26 +42,34 @@ private:
         return piece;
     }
 
-    bool ReadLine() {
-        size_t end = LineEnd(m_Position);
-        size_t start = m_Bytes.find_first_not_of(BLANKS, m_Position);
-        m_Position = std::min(end + 1, m_Bytes.size());
-        if (start >= end || m_Bytes[start] == ';') return true;
-        if (m_Bytes[start] == '}') {
+    bool ReadNext() {
+        size_t start = SkipBlanks(m_Position);
+        if (start == m_Bytes.size() || IsAt(start, "\r\n;")) {
+            m_Position = NextLine(start);
+            return true;
+        }
+        if (IsAt(start, "}")) {
+            size_t next = SkipBlanks(start + 1);
+            m_Position = IsAt(next, "}") ? next : NextLine(start);
             Close();
             return true;
         }
 
-        std::string_view line = m_Bytes.substr(start, std::min(end - start, MAX_LINE));
-        size_t colon = line.find(':');
-        if (colon == line.npos || m_Open.size() > size_t(MAX_FBX_DEPTH)) return false;
+        size_t colon = Find(":\r\n", start);
+        if (!IsAt(colon, ":") || m_Open.size() > size_t(MAX_FBX_DEPTH)) return false;
         CFbxParseNode& node = m_Open.back()->children.emplace_back();
         node.before = Take(start);
-        node.name = Take(start + colon);
-        bool isOpened = ReadValues(node, start + colon + 1, start + line.size());
-        if (!isOpened) m_Position = std::min(SkipContinuation(end) + 1, m_Bytes.size());
-        node.rest = Take(m_Position);
-        if (isOpened) m_Open.push_back(&node);
+        node.name = Take(colon);
+        size_t end = FindEnd(ReadValues(node, colon + 1));
+        if (IsAt(end, "{")) {
+            size_t next = SkipBlanks(end + 1);
+            m_Position = IsAt(next, "\r\n;") ? NextLine(next) : next;
+            node.rest = Take(m_Position);
+            m_Open.push_back(&node);
+        } else {
+            m_Position = IsAt(end, "}") ? end : NextLine(end);
+            node.rest = Take(m_Position);
+        }
         return true;
     }
 
@@ -66,23 +83,24 @@ private:
         (void)isWarned;
     }
 
-    // True when a brace opens the node.
-    bool ReadValues(CFbxParseNode& node, size_t position, size_t end) {
+    // Those of the record's own line. The result is where they end, or an outsize text begins.
+    size_t ReadValues(CFbxParseNode& node, size_t position) {
         constexpr size_t NONE = std::string_view::npos;
         size_t quoted = NONE, token = NONE; // where the current value began
         bool expectsValue = true;
-        auto endToken = [&](size_t tokenEnd) {
+        auto endToken = [&] {
             if (token == NONE) return;
-            std::string_view text = m_Bytes.substr(token, tokenEnd - token);
+            std::string_view text = m_Bytes.substr(token, position - token);
             token = NONE;
             if (text.find('.') != text.npos) return;
             int64_t number = 0;
             std::from_chars(text.data(), text.data() + text.size(), number);
-            node.values.push_back({.number = number, .before = Take(tokenEnd)});
+            node.values.push_back({.number = number, .before = Take(position)});
         };
 
-        for (; position < end; ++position) {
+        for (size_t end = std::min(position + MAX_VALUES, m_Bytes.size()); position < end; ++position) {
             char c = m_Bytes[position];
+            if (c == '\r' || c == '\n') break;
             if (quoted != NONE) {
                 if (c != '"') continue;
                 std::string_view text = m_Bytes.substr(quoted, position - quoted);
@@ -93,29 +111,38 @@ private:
             } else if (c == ' ' || c == '\t') {
                 continue;
             } else if (c == '{') {
-                return true;
+                return position;
+            } else if (c == '}' || c == ';') {
+                break;
             } else if (c == ',') {
-                endToken(position);
+                endToken();
                 expectsValue = true;
             } else if (expectsValue) {
                 (c == '"' ? quoted : token) = c == '"' ? position + 1 : position;
                 expectsValue = false;
             }
         }
-        endToken(end);
-        return false;
+        endToken();
+        return quoted == NONE ? position : quoted - 1;
     }
 
-    // A comma at the end of a line or at the beginning of the next joins the two.
-    size_t SkipContinuation(size_t end) const {
-        while (end < m_Bytes.size()) {
-            size_t next = std::min(m_Bytes.find_first_not_of(LINE_ENDS, end), m_Bytes.size());
-            size_t first = m_Bytes.find_first_not_of(BLANKS, next);
-            bool goesOn = m_Bytes[end - 1] == ',' || (first != m_Bytes.npos && m_Bytes[first] == ',');
-            if (!goesOn) break;
-            end = LineEnd(next);
+    // The brace that ends the record's values, or the end of their last line. A comma at the end of a line or at the
+    // beginning of the next joins the two.
+    size_t FindEnd(size_t position) const {
+        for (;;) {
+            position = Find("\"{};\r\n", position);
+            if (position == m_Bytes.size() || IsAt(position, "{}")) return position;
+            if (IsAt(position, "\"")) {
+                position = Find("\"\r\n", position + 1);
+                if (IsAt(position, "\"")) ++position;
+                continue;
+            }
+            size_t end = Find(LINE_ENDS, position),
+                   next = std::min(m_Bytes.find_first_not_of(LINE_ENDS, end), m_Bytes.size());
+            size_t last = m_Bytes.find_last_not_of(BLANKS, position - 1);
+            if (!IsAt(last, ",") && !IsAt(SkipBlanks(next), ",")) return end;
+            position = next;
         }
-        return end;
     }
 
     std::string_view m_Bytes;
@@ -160,6 +187,25 @@ bool ReadFbxText(std::string_view bytes, FbxFile& file) {
         break;
     }
     return true;
+}
+
+std::vector<double> ReadFbxTextNumbers(std::string_view values) {
+    std::vector<double> numbers;
+    const char *i = values.data(), *const end = i + values.size();
+    const auto isBlank = [](char c) { return BLANKS.find(c) != BLANKS.npos || LINE_ENDS.find(c) != LINE_ENDS.npos; };
+    while (i != end && *i != '{' && *i != '}' && *i != ';') {
+        if (*i == '"') {
+            i = std::find(i + 1, end, '"');
+            if (i != end) ++i;
+        } else if (*i == ',' || *i == ':' || isBlank(*i)) {
+            ++i;
+        } else { // what isn't a number keeps its place
+            double& number = numbers.emplace_back();
+            i = std::from_chars(i + (*i == '+'), end, number).ptr;
+            i = std::find_if(i, end, [&](char c) { return c == ',' || c == '{' || c == '}' || isBlank(c); });
+        }
+    }
+    return numbers;
 }
 
 std::string WriteFbxText(const FbxFile& file) {

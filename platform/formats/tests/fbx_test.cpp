@@ -4,6 +4,7 @@
 
 #include <cstring>
 #include <gtest/gtest.h>
+#include <zlib.h>
 
 namespace {
 
@@ -155,6 +156,10 @@ TEST(Fbx, LinesOfTextGiveTheirValues) {
         {R"(P: "a, b: {", -5 {)", "'a, b: {'"},
         {"a: 1,2,\n3,4\n,5", "1, 2"},
         {"a:", ""},
+        {"Content: , \n\"iVBO}w0K\",\n\"====\"", ""},
+        {"Model: 3, \"Model::hip\" { Version: 232 }", "3, 'hip'"},
+        {"Vertices: *6 { a: 0,1.5,2,\n3,4,5 } ; all", ""},
+        {"Layer: 0 { Element: { Type: \"UV\" } }", ""},
     };
     for (const Case& c : cases) {
         std::string text = std::string("; FBX 7.4.0 project file\n") + c.line + "\nNext: 7";
@@ -162,6 +167,9 @@ TEST(Fbx, LinesOfTextGiveTheirValues) {
         ASSERT_TRUE(file) << c.line;
         EXPECT_EQ(Describe(file->root.children[0]), c.values) << c.line;
         EXPECT_EQ(Describe(*Find(file->root, "Next")), "7") << c.line;
+        bool isOpen = std::string_view(c.line).ends_with('{');
+        EXPECT_EQ(file->root.children.size(), isOpen ? 1u : 2u) << c.line;
+        EXPECT_EQ(WriteFbxFile(*file), text);
     }
     EXPECT_FALSE(ReadFbxFile("; FBX 7.4.0 PROJECT FILE\n"));
     EXPECT_FALSE(ReadFbxFile("; FBX 7.4.0 project file\nno colon\n"));
@@ -194,6 +202,53 @@ TEST(Fbx, BinaryPropertiesGiveTheirValues) {
         ASSERT_EQ(file.has_value(), c.values != nullptr) << number;
         if (!file) continue;
         EXPECT_EQ(Describe(file->root.children[0]), c.values) << number;
+    }
+}
+
+TEST(Fbx, RecordsGiveAllTheirNumbers) {
+    using Numbers = std::vector<double>;
+    constexpr std::string_view bytes = R"(; FBX 7.4.0 project file
+P: "Lcl, 5", "", "A",-1.5e1, 2,nan
+KeyTime: *4 {
+	a: 0,46186158000,
+	+3
+,.25
+}
+Weights: *2 { a: 7,8 }
+)";
+    std::optional<FbxFile> text = ReadFbxFile(bytes);
+    ASSERT_TRUE(text);
+    const Numbers expected[] = {{-15, 2, 0}, {0, 46186158000, 3, .25}, {7, 8}};
+    for (size_t i = 0; i < std::size(expected); ++i)
+        EXPECT_EQ(ReadFbxNumbers(*text, text->root.children[i]), expected[i]);
+
+    const auto pack = [](uint32_t count, const std::string& numbers) {
+        std::string packed(compressBound(numbers.size()), '\0');
+        uLongf size = packed.size();
+        compress(reinterpret_cast<Bytef*>(packed.data()),
+                 &size,
+                 reinterpret_cast<const Bytef*>(numbers.data()),
+                 numbers.size());
+        return Bytes(count) + Bytes(uint32_t(1)) + Bytes(uint32_t(size)) + packed.substr(0, size);
+    };
+    const struct {
+        Properties properties;
+        Numbers numbers;
+    } cases[] = {
+        {{Text("Lcl") + 'D' + Bytes(1.5) + 'F' + Bytes(-2.f) + Number(3) + 'Y' + Bytes(int16_t(4)) + 'C' + '\1', 6},
+         {1.5, -2, 3, 4, 1}},
+        {{'i' + Bytes(uint32_t(2)) + Bytes(uint32_t(0)) + Bytes(uint32_t(8)) + Bytes(5) + Bytes(6), 1}, {5, 6}},
+        {{'l' + pack(2, Bytes(int64_t(-1)) + Bytes(int64_t(1) << 40)) + Number(1), 2}, {-1, 1099511627776, 1}},
+        {{'d' + pack(3, Bytes(1.5)), 1}, {}},          // has fewer than it says
+        {{'d' + pack(4000000000, Bytes(1.5)), 1}, {}}, // too many to be true
+    };
+    for (const auto& c : cases) {
+        FileBuilder builder(7400);
+        builder.Open("Node", c.properties);
+        std::string& binaryBytes = builder.Finish();
+        std::optional<FbxFile> binary = ReadFbxFile(binaryBytes);
+        ASSERT_TRUE(binary);
+        EXPECT_EQ(ReadFbxNumbers(*binary, binary->root.children[0]), c.numbers) << &c - cases;
     }
 }
 
