@@ -156,12 +156,13 @@ private:
         for (size_t i = 0; i + 2 < positions.size(); i += 3)
             mesh.positions.push_back(place.TransformVector({positions[i], positions[i + 1], positions[i + 2]}));
         const std::vector<int> materials = ReadMaterials(object, counts.size(), mesh);
+        const bool isMirrored = DotProduct(CrossProduct(place.Column(0), place.Column(1)), place.Column(2)) < 0;
         std::vector<SceneCorner> face;
         size_t first = 0;
         for (size_t i = 0; i < counts.size(); ++i) {
             if (counts[i] < 0 || first + size_t(counts[i]) > indices.size()) return; // a damaged file
             face.clear();
-            for (size_t corner = first + size_t(counts[i]); corner-- > first;) { // they run clockwise here
+            for (size_t corner = first; corner < first + size_t(counts[i]); ++corner) {
                 SceneCorner& added = face.emplace_back();
                 added.vertex = indices[corner];
                 if (const float* normal = normals.Get(size_t(added.vertex), corner))
@@ -169,6 +170,7 @@ private:
                 if (const float* uv = texCoords.Get(size_t(added.vertex), corner))
                     added.texCoords[0] = {uv[0], 1 - uv[1]};
             }
+            if (!isMirrored) std::ranges::reverse(face); // they run clockwise here
             mesh.AddFace(materials[i], face);
             first += size_t(counts[i]);
         }
@@ -192,7 +194,7 @@ std::string ReadAlembicScene(const std::string& path, Scene& scene) {
     if (!result.archive)
         return result.error == OgawaError::AnotherKind ? "it is an archive of the older kind, HDF5"
                                                        : "it is no Alembic archive, or a damaged one";
-    scene.isYUp = true;
+    scene.up = {0, 1, 0};
     AlembicReader(source, scene).ReadChildren(result.archive->top, -1, {});
     return {};
 }

@@ -79,7 +79,7 @@ public:
         const CDmxElement* model = m_Root.FindElement("model");
         if (!model) model = m_Root.FindElement("skeleton");
         if (!model) model = &m_Root;
-        m_Scene.isYUp = K_stricmp_fast(model->FindString("upAxis"), "Y") == 0;
+        if (K_stricmp_fast(model->FindString("upAxis"), "Y") == 0) m_Scene.up = {0, 1, 0};
         FindJoints(*model);
         ReadChildren(*model, -1, {});
         for (const auto& [mesh, place, bone] : m_Meshes) ReadMesh(*mesh, place, bone);

@@ -1,173 +1,146 @@
-// FBX scenes. The geometry comes from a library, the files of the materials from ours.
+// FBX scenes. A library reads the geometry; where things are, how they move and what they are called is ours.
 
-#include "fbxsystem/fbxsystem.h"
-#include "iface/filesystem.h"
-#include "iface/globals.h"
+#include "modelimport/fbxgeometry.h"
+#include "modelimport/fbxskeleton.h"
 #include "modelimport/formats.h"
-#include "morv0/buffer.h"
 
 #include <algorithm>
-#include <assimp/config.h>
-#include <assimp/Importer.hpp>
-#include <assimp/scene.h>
-#include <map>
 #include <set>
-#include <stdexcept>
+
+using Imath::M44d;
 
 namespace {
 
 Vector ToVector(const aiVector3D& v) { return {v.x, v.y, v.z}; }
 
-matrix3x4_t ToMatrix(const aiMatrix4x4& m) {
-    return {{{m.a1, m.a2, m.a3, m.a4}, {m.b1, m.b2, m.b3, m.b4}, {m.c1, m.c2, m.c3, m.c4}}};
+// The library applies its matrices from the right to the left.
+M44d ToMatrix(const aiMatrix4x4& m) {
+    return {m.a1, m.b1, m.c1, m.d1, m.a2, m.b2, m.c2, m.d2, m.a3, m.b3, m.c3, m.d3, m.a4, m.b4, m.c4, m.d4};
 }
 
-// What is between two keys of a list that is sorted by time.
-template <class Key>
-std::pair<const Key*, const Key*> FindKeys(const Key* keys, unsigned count, double time, float& t) {
-    const Key* next =
-        std::upper_bound(keys, keys + count, time, [](double a, const Key& key) { return a < key.mTime; });
-    t = 0;
-    if (next == keys) return {next, next};
-    if (next == keys + count) return {next - 1, next - 1};
-    t = float((time - next[-1].mTime) / (next->mTime - next[-1].mTime));
-    return {next - 1, next};
-}
-
-Vector Sample(const aiVectorKey* keys, unsigned count, double time) {
-    float t;
-    const auto [a, b] = FindKeys(keys, count, time, t);
-    return VectorLerp(ToVector(a->mValue), ToVector(b->mValue), t);
-}
-
-Quaternion Sample(const aiQuatKey* keys, unsigned count, double time) {
-    float t;
-    const auto [a, b] = FindKeys(keys, count, time, t);
-    const auto convert = [](const aiQuaternion& q) { return Quaternion{q.x, q.y, q.z, q.w}; };
-    return QuaternionNlerp(convert(a->mValue), convert(b->mValue), t);
-}
-
-// The library finds nodes by their names, which files may give to several. So these get an end of their own while it
-// reads the file.
-constexpr char kEndMark = '\x1e';
-
-std::string GetName(const aiNode& node) {
-    const std::string_view name = node.mName.C_Str();
-    return std::string(name.substr(0, name.find(kEndMark)));
-}
-
-// False when all of them differ already.
-bool GiveUniqueNames(const FbxObjects& objects) {
-    std::set<std::string> taken;
-    bool isChanged = false;
-    for (const auto& [id, model] : objects.models) {
-        FbxParseValue_t& name = model->values[1];
-        if (!name.isString || taken.insert(name.text).second) continue;
-        name.text += kEndMark + std::to_string(id);
-        isChanged = true;
-    }
-    return isChanged;
+matrix3x4_t ToMatrix(const M44d& m) {
+    matrix3x4_t result;
+    for (int i = 0; i < 4; ++i) result.SetColumn(i, {float(m[i][0]), float(m[i][1]), float(m[i][2])});
+    return result;
 }
 
 class FbxReader {
 public:
-    FbxReader(const aiScene& file, const std::vector<std::string>& materials, Scene& scene)
-        : m_File(file), m_Materials(materials), m_Scene(scene) {}
+    FbxReader(const FbxGraph& graph, std::span<const FbxGraph::Object> tree, const aiScene& geometry, Scene& scene)
+        : m_Graph(graph), m_Tree(tree), m_Geometry(geometry), m_Scene(scene),
+          m_Skeleton(graph, tree, ReadFbxTakes(graph)), m_Meshes(tree.size()) {}
 
     void Read() {
-        int32_t upAxis = 1;
-        if (m_File.mMetaData) m_File.mMetaData->Get("UpAxis", upAxis);
-        m_Scene.isYUp = upAxis == 1;
-        if (!m_File.mRootNode) return;
-        FindSkeleton();
-        ReadNode(*m_File.mRootNode, -1, {});
-        PlaceBonesAtBind();
-        for (const auto& [node, place, bone] : m_Meshes) ReadMesh(*node, place, bone);
+        ReadUpAxis();
+        for (const FbxGraph::Object& object : m_Tree)
+            m_ByNumber.emplace(std::to_string(object.id), int(&object - m_Tree.data()));
+        FindMeshes(*m_Geometry.mRootNode);
+        for (int object = 0; object < int(m_Tree.size()); ++object)
+            if (!m_Meshes[object].empty()) AddToSkeleton(object);
+        m_Skeleton.AddBones(m_Scene);
+        for (int object = 0; object < int(m_Tree.size()); ++object)
+            if (!m_Meshes[object].empty())
+                ReadMesh(object);
+            else if (IsMeshLost(object))
+                m_Scene.warnings.push_back("the mesh " + GetFbxName(*m_Tree[object].record) +
+                                           " is damaged, and left out");
         AddDefaultMorphControls(m_Scene);
-        for (unsigned i = 0; i < m_File.mNumAnimations; ++i) ReadTake(*m_File.mAnimations[i]);
+        m_Skeleton.AddTakes(m_Scene);
     }
 
 private:
-    // --- The tree ---
-
-    struct MeshNode {
-        const aiNode* node;
-        matrix3x4_t place;
-        int bone; // of an unskinned mesh alone; -1 for others
-    };
-
-    // Bones are what skins and animations name, with all above and below them.
-    void FindSkeleton() {
-        const auto add = [&](const aiString& name) {
-            const aiNode* const named = m_File.mRootNode->FindNode(name);
-            for (const aiNode* node = named; node; node = node->mParent) m_Skeleton.insert(node);
-            return named;
+    // Artists choose the front on export so that the model looks the right way in the game.
+    void ReadUpAxis() {
+        CFbxParseNode* const settings = m_Graph.FindSection("GlobalSettings");
+        const auto find = [&](const char* name) {
+            return settings ? m_Graph.FindNumber(*settings, name).value_or(1) : 1;
         };
-        for (unsigned i = 0; i < m_File.mNumMeshes; ++i)
-            for (unsigned bone = 0; bone < m_File.mMeshes[i]->mNumBones; ++bone)
-                m_Skinning.insert(add(m_File.mMeshes[i]->mBones[bone]->mName));
-        for (unsigned i = 0; i < m_File.mNumAnimations; ++i)
-            for (unsigned channel = 0; channel < m_File.mAnimations[i]->mNumChannels; ++channel)
-                add(m_File.mAnimations[i]->mChannels[channel]->mNodeName);
+        const double axis = find("UpAxis");
+        m_Scene.up = {};
+        m_Scene.up[axis == 0 || axis == 2 ? int(axis) : 1] = find("UpAxisSign") < 0 ? -1.0f : 1.0f;
     }
 
-    bool IsSkinned(const aiNode& node) const {
-        return std::any_of(node.mMeshes, node.mMeshes + node.mNumMeshes, [&](unsigned mesh) {
-            return m_File.mMeshes[mesh]->HasBones();
+    // --- What the library has read ---
+
+    int Find(const aiString& number) const {
+        const auto found = m_ByNumber.find(number.C_Str());
+        return found == m_ByNumber.end() ? -1 : found->second;
+    }
+
+    void FindMeshes(const aiNode& node) {
+        if (const int object = Find(node.mName); object >= 0) m_Meshes[object] = {node.mMeshes, node.mNumMeshes};
+        for (unsigned i = 0; i < node.mNumChildren; ++i) FindMeshes(*node.mChildren[i]);
+    }
+
+    void AddToSkeleton(int object) {
+        std::vector<FbxSkeleton::SkinBone> skin;
+        for (const unsigned part : m_Meshes[object]) {
+            const aiMesh& mesh = *m_Geometry.mMeshes[part];
+            for (unsigned i = 0; i < mesh.mNumBones; ++i)
+                if (const int bone = Find(mesh.mBones[i]->mName); bone >= 0)
+                    skin.push_back({bone, ToMatrix(mesh.mBones[i]->mOffsetMatrix)});
+        }
+        m_Skeleton.AddMesh(object, skin);
+    }
+
+    // The library leaves out what has corners that don't exist, and says nothing.
+    bool IsMeshLost(int object) const {
+        const auto hasNumbers = [&](const CFbxParseNode& geometry, const char* name) {
+            const CFbxParseNode* const record = geometry.FindChild(name);
+            return record && !ReadFbxNumbers(m_Graph.GetScene().file, *record).empty();
+        };
+        return std::ranges::any_of(m_Graph.GetChildren(m_Tree[object].id, "Geometry"), [&](const FbxGraph::Link& link) {
+            return hasNumbers(*link.record, "Vertices") && hasNumbers(*link.record, "PolygonVertexIndex");
         });
     }
 
-    void ReadNode(const aiNode& node, int parent, const matrix3x4_t& parentPlace) {
-        matrix3x4_t place;
-        ConcatTransforms(parentPlace, ToMatrix(node.mTransformation), place);
-        const bool isRoot = &node == m_File.mRootNode;
-        const bool isUnskinned = node.mNumMeshes > 0 && !IsSkinned(node);
-        const bool isBone = m_Skeleton.contains(&node) || isUnskinned || (parent >= 0 && node.mNumMeshes == 0);
-        int bone = parent;
-        if (!isRoot && isBone) {
-            bone = int(m_Scene.bones.size());
-            m_Scene.bones.push_back({GetName(node), parent, {}});
-            m_Places.push_back(ToTransform(place));
-            m_Bones.emplace(node.mName.C_Str(), bone);
-        }
-        if (node.mNumMeshes > 0)
-            m_Meshes.push_back({&node, place, isUnskinned && !isRoot && !m_Skinning.contains(&node) ? bone : -1});
-        for (unsigned i = 0; i < node.mNumChildren; ++i) ReadNode(*node.mChildren[i], bone, place);
+    // --- Materials ---
+
+    // The file of the material, or its name where there is none.
+    const std::string& FindMaterialFile(CFbxParseNode& material) {
+        const auto [file, isNew] = m_MaterialFiles.try_emplace(GetFbxId(material));
+        CUtlVector<CUtlString> tried;
+        CUtlString found;
+        if (isNew)
+            file->second = CDmFbxSerializer().GetMaterialPath(&found, m_Graph.GetScene(), &material, &tried)
+                               ? found
+                               : GetFbxName(material);
+        return file->second;
     }
 
-    // A scene may be saved in another pose than the one that it was skinned in.
-    void PlaceBonesAtBind() {
-        for (const auto& [node, place, ownBone] : m_Meshes)
-            for (unsigned i = 0; i < node->mNumMeshes; ++i) {
-                const aiMesh& mesh = *m_File.mMeshes[node->mMeshes[i]];
-                for (unsigned k = 0; k < mesh.mNumBones; ++k) {
-                    const auto bone = m_Bones.find(mesh.mBones[k]->mName.C_Str());
-                    matrix3x4_t fromMesh;
-                    if (bone == m_Bones.end() ||
-                        !MatrixInverseGeneral(ToMatrix(mesh.mBones[k]->mOffsetMatrix), fromMesh))
-                        continue;
-                    ConcatTransforms(place, fromMesh, fromMesh);
-                    m_Places[bone->second] = ToTransform(fromMesh);
-                }
-            }
-        for (size_t i = 0; i < m_Places.size(); ++i) {
-            const int parent = m_Scene.bones[i].parent;
-            m_Scene.bones[i].transform =
-                parent < 0 ? m_Places[i] : ConcatCTransforms(InvertCTransform(m_Places[parent]), m_Places[i]);
+    // One for each part of the object's mesh: the library cuts it by the materials, in the order of their first faces.
+    std::vector<std::string> GetMaterials(int object) {
+        const std::vector<FbxGraph::Link> own = m_Graph.GetChildren(m_Tree[object].id, "Material");
+        std::vector<std::string> materials;
+        for (const FbxGraph::Link& geometry : m_Graph.GetChildren(m_Tree[object].id, "Geometry")) {
+            const CFbxParseNode* const layer = geometry.record->FindChild("LayerElementMaterial");
+            const CFbxParseNode* const record = layer ? layer->FindChild("Materials") : nullptr;
+            std::vector<double> slots; // for each face, or one for all
+            if (record) slots = ReadFbxNumbers(m_Graph.GetScene().file, *record);
+            if (slots.empty()) slots.push_back(-1);
+            std::set<double> taken;
+            for (const double slot : slots)
+                if (taken.insert(slot).second)
+                    materials.push_back(slot >= 0 && slot < double(own.size())
+                                            ? FindMaterialFile(*own[size_t(slot)].record)
+                                            : AI_DEFAULT_MATERIAL_NAME); // which default groups replace
         }
+        return materials;
     }
 
-    // --- Meshes: one for each node, though the library cuts them by material ---
+    // --- Meshes: one for each object, though the library cuts them by material ---
 
-    void ReadMesh(const aiNode& node, const matrix3x4_t& place, int bone) {
+    void ReadMesh(int object) {
         SceneMesh& mesh = m_Scene.meshes.emplace_back();
-        mesh.name = GetName(node);
-        mesh.place = bone;
-        matrix3x4_t normalMatrix;
-        if (!MatrixInverseTranspose(place, normalMatrix)) normalMatrix = {};
+        mesh.name = GetFbxName(*m_Tree[object].record);
+        mesh.place = m_Skeleton.GetMeshBone(object);
+        const M44d exactPlace = m_Skeleton.GetMeshPlace(object);
+        const matrix3x4_t place = ToMatrix(exactPlace), normals = ToMatrix(exactPlace.inverse().transposed());
+        const bool isMirrored = exactPlace.determinant() < 0;
+        const std::vector<std::string> materials = GetMaterials(object);
         VertexWelder welder(mesh);
-        for (unsigned i = 0; i < node.mNumMeshes; ++i) {
-            const aiMesh& part = *m_File.mMeshes[node.mMeshes[i]];
+        for (size_t i = 0; i < m_Meshes[object].size(); ++i) {
+            const aiMesh& part = *m_Geometry.mMeshes[m_Meshes[object][i]];
             const std::vector<std::vector<SceneWeight>> weights = ReadWeights(part);
             const std::vector<VertexWelder::Moves> moves = ReadMorphs(part, place, mesh);
             std::vector<int> vertices;
@@ -177,45 +150,46 @@ private:
 
             mesh.texCoordSets = std::max(mesh.texCoordSets, std::min(int(part.GetNumUVChannels()), kMaxTexCoordSets));
             mesh.hasColors |= part.HasVertexColors(0);
-            const int material = mesh.FindOrAddMaterial(
-                part.mMaterialIndex < m_Materials.size() ? m_Materials[part.mMaterialIndex] : "");
+            const int material = mesh.FindOrAddMaterial(i < materials.size() ? materials[i] : AI_DEFAULT_MATERIAL_NAME);
             std::vector<SceneCorner> corners;
-            for (unsigned face = 0; face < part.mNumFaces; ++face) {
+            for (const aiFace& face : std::span(part.mFaces, part.mNumFaces)) {
                 corners.clear();
-                for (unsigned k = 0; k < part.mFaces[face].mNumIndices; ++k) {
-                    const unsigned index = part.mFaces[face].mIndices[k];
-                    SceneCorner& corner = corners.emplace_back();
-                    corner.vertex = vertices[index];
-                    if (part.HasNormals())
-                        corner.normal = VectorNormalized(normalMatrix.RotateVector(ToVector(part.mNormals[index])));
-                    for (int set = 0; set < kMaxTexCoordSets && part.HasTextureCoords(unsigned(set)); ++set) {
-                        const aiVector3D& uv = part.mTextureCoords[set][index];
-                        corner.texCoords[set] = {uv.x, 1 - uv.y};
-                    }
-                    if (part.HasVertexColors(0)) {
-                        const aiColor4D& color = part.mColors[0][index];
-                        const auto toByte = [](float value) {
-                            return uint8_t(std::clamp(value, 0.0f, 1.0f) * 255 + 0.5f);
-                        };
-                        corner.color = {toByte(color.r), toByte(color.g), toByte(color.b), toByte(color.a)};
-                    }
-                }
+                for (const unsigned vertex : std::span(face.mIndices, face.mNumIndices))
+                    corners.push_back(ReadCorner(part, vertex, vertices[vertex], normals));
+                if (isMirrored) std::ranges::reverse(corners);
                 mesh.AddFace(material, corners);
             }
         }
     }
 
+    static SceneCorner ReadCorner(const aiMesh& part, unsigned index, int vertex, const matrix3x4_t& normals) {
+        SceneCorner corner;
+        corner.vertex = vertex;
+        if (part.HasNormals()) corner.normal = VectorNormalized(normals.RotateVector(ToVector(part.mNormals[index])));
+        for (int set = 0; set < kMaxTexCoordSets && part.HasTextureCoords(unsigned(set)); ++set) {
+            const aiVector3D& uv = part.mTextureCoords[set][index];
+            corner.texCoords[set] = {uv.x, 1 - uv.y};
+        }
+        if (part.HasVertexColors(0)) {
+            const aiColor4D& color = part.mColors[0][index];
+            const auto toByte = [](float value) { return uint8_t(std::clamp(value, 0.0f, 1.0f) * 255 + 0.5f); };
+            corner.color = {toByte(color.r), toByte(color.g), toByte(color.b), toByte(color.a)};
+        }
+        return corner;
+    }
+
     std::vector<std::vector<SceneWeight>> ReadWeights(const aiMesh& part) const {
         std::vector<std::vector<SceneWeight>> weights(part.mNumVertices);
         for (unsigned i = 0; i < part.mNumBones; ++i) {
-            const auto bone = m_Bones.find(part.mBones[i]->mName.C_Str());
-            if (bone == m_Bones.end()) continue;
+            const int object = Find(part.mBones[i]->mName);
+            if (object < 0) continue;
+            const int bone = m_Skeleton.GetBone(object);
             for (unsigned k = 0; k < part.mBones[i]->mNumWeights; ++k) {
                 const aiVertexWeight& weight = part.mBones[i]->mWeights[k];
                 if (weight.mVertexId >= weights.size() || !(weight.mWeight > 0)) continue;
                 std::vector<SceneWeight>& known = weights[weight.mVertexId];
-                if (std::ranges::find(known, bone->second, &SceneWeight::bone) == known.end())
-                    known.push_back({bone->second, weight.mWeight});
+                if (std::ranges::find(known, bone, &SceneWeight::bone) == known.end())
+                    known.push_back({bone, weight.mWeight});
             }
         }
         return weights;
@@ -240,79 +214,32 @@ private:
         return moves;
     }
 
-    // --- Animations ---
-
-    void ReadTake(const aiAnimation& animation) {
-        const double ticks = animation.mTicksPerSecond > 0 ? animation.mTicksPerSecond : 30;
-        SceneTake* take = AddTake(m_Scene, animation.mName.C_Str(), float(ticks), animation.mDuration / ticks);
-        if (!take) return;
-        for (unsigned i = 0; i < animation.mNumChannels; ++i) {
-            const aiNodeAnim& channel = *animation.mChannels[i];
-            const auto bone = m_Bones.find(channel.mNodeName.C_Str());
-            if (bone == m_Bones.end() || !channel.mNumPositionKeys || !channel.mNumRotationKeys ||
-                !channel.mNumScalingKeys)
-                continue;
-            for (size_t frame = 0; frame < take->frames.size(); ++frame) {
-                CTransform& transform = take->frames[frame][bone->second];
-                const double time = double(frame);
-                transform.position = Sample(channel.mPositionKeys, channel.mNumPositionKeys, time);
-                transform.orientation = Sample(channel.mRotationKeys, channel.mNumRotationKeys, time);
-                const Vector scale = Sample(channel.mScalingKeys, channel.mNumScalingKeys, time);
-                transform.scale = std::max({scale.x, scale.y, scale.z});
-            }
-        }
-    }
-
-    const aiScene& m_File;
-    const std::vector<std::string>& m_Materials;
+    const FbxGraph& m_Graph;
+    const std::span<const FbxGraph::Object> m_Tree;
+    const aiScene& m_Geometry;
     Scene& m_Scene;
-    std::set<const aiNode*> m_Skeleton, m_Skinning; // the latter by skins
-    std::map<std::string, int> m_Bones;
-    std::vector<CTransform> m_Places; // of the bones in the model
-    std::vector<MeshNode> m_Meshes;
-};
+    FbxSkeleton m_Skeleton;
 
-// The files of the materials, or their names where there is none.
-std::vector<std::string> FindMaterials(const CDmFbxSerializer& fbx, const FbxScene* scene, const aiScene& file) {
-    std::vector<std::string> names;
-    for (unsigned i = 0; i < file.mNumMaterials; ++i) {
-        std::string& name = names.emplace_back(file.mMaterials[i]->GetName().C_Str());
-        if (!scene) continue;
-        for (CFbxParseNode* material : scene->objects.materials) {
-            CUtlVector<CUtlString> tried;
-            CUtlString found;
-            const auto hasName = [&](const FbxParseValue_t& value) { return value.isString && value.text == name; };
-            if (!std::ranges::any_of(material->values, hasName)) continue;
-            if (fbx.GetMaterialPath(&found, *scene, material, &tried)) name = found;
-            break;
-        }
-    }
-    return names;
-}
+    // By the objects' indices in the tree.
+    std::unordered_map<std::string, int> m_ByNumber;
+    std::vector<std::span<const unsigned>> m_Meshes;
+    std::unordered_map<int64_t, std::string> m_MaterialFiles;
+};
 
 } // namespace
 
-// Distributions build the scene library with its assertions, and damaged files break them. Its own answer ends the
-// process; this one takes its place when the program is loaded, and the library catches what it throws. The library's
-// is found first where the host's program itself links the scene library: there, such a file still ends the process.
-namespace Assimp {
-[[gnu::visibility("default")]] void aiAssertViolation(const char* expression, const char*, int) {
-    throw std::runtime_error(std::string("the file is damaged: ") + expression);
-}
-} // namespace Assimp
-
 std::string ReadFbxScene(const std::string& path, Scene& scene) {
-    CUtlBuffer bytes;
-    if (!g_pFullFileSystem->ReadFile(path.c_str(), nullptr, bytes)) return "it can't be read";
-    const CDmFbxSerializer fbx;
-    const std::unique_ptr<FbxScene> records = fbx.ReadFbx(path);
-    std::string renamed;
-    if (records && GiveUniqueNames(records->objects)) renamed = WriteFbxFile(records->file);
-    const std::string_view text = renamed.empty() ? bytes.View() : renamed;
+    const std::unique_ptr<FbxScene> file = CDmFbxSerializer().ReadFbx(path);
+    if (!file) return "it is no FBX scene, or a damaged one";
+    constexpr int kOldestVersion = 7100;
+    if (file->file.version < kOldestVersion) return "it has an old form: save it as FBX 2011 or later";
+    const FbxGraph graph(*file);
+    if (!graph.FindSection("Objects") || !graph.FindSection("Connections"))
+        return "the file is damaged: it has no objects, or doesn't say what belongs together";
+    const std::optional<std::vector<FbxGraph::Object>> tree = graph.GetTree();
+    if (!tree) return "the file is damaged: its objects stand below themselves, or more than a thousand deep";
     Assimp::Importer importer;
-    importer.SetPropertyBool(AI_CONFIG_IMPORT_FBX_PRESERVE_PIVOTS, false); // or each pivot becomes a node
-    const aiScene* file = importer.ReadFileFromMemory(text.data(), text.size(), 0, "fbx");
-    if (!file) return importer.GetErrorString();
-    FbxReader(*file, FindMaterials(fbx, records.get(), *file), scene).Read();
-    return {};
+    const std::string problem = ReadFbxGeometry(graph, importer);
+    if (problem.empty()) FbxReader(graph, *tree, *importer.GetScene(), scene).Read();
+    return problem;
 }

@@ -2,7 +2,6 @@
 
 #include "mathlib/matrix.h"
 #include "modeldoc/node.h"
-#include "morv0/logging.h"
 #include "morv0/text.h"
 
 #include <algorithm>
@@ -27,13 +26,13 @@ SceneTake* AddTake(Scene& scene, const std::string& name, float frameRate, doubl
     for (const SceneTake& take : scene.takes) frames += double(take.frames.size());
     if (!(count >= 1 && count <= kMaxFrames && frames <= kMaxFramesOfAll &&
           frames * double(scene.bones.size() + 1) <= kMaxTransforms)) {
-        Warning("The animation %s is too long, and left out.\n", name.c_str());
+        scene.warnings.push_back("the animation " + name + " is too long, and left out");
         return nullptr;
     }
     std::vector<CTransform> rest;
     for (const SceneBone& bone : scene.bones) rest.push_back(bone.transform);
     return &scene.takes.emplace_back(
-        SceneTake{name, frameRate, std::vector<std::vector<CTransform>>(size_t(count), rest)});
+        SceneTake{name, frameRate, std::vector<std::vector<CTransform>>(size_t(count), rest), {}});
 }
 
 void AddDefaultMorphControls(Scene& scene) {

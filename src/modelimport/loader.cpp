@@ -5,6 +5,7 @@
 #include "modeldoc/compile.h"
 #include "modelimport/formats.h"
 #include "modelimport/modelimport.h"
+#include "morv0/logging.h"
 #include "morv0/text.h"
 
 #include <mutex>
@@ -30,6 +31,13 @@ public:
         if (!problem.empty()) {
             if (errors) errors->AddError(nullptr, (std::string(path) + " can't be imported: " + problem).c_str());
             return -1;
+        }
+        for (const std::string& text : scene.warnings) {
+            const std::string warning = std::string(path) + ": " + text;
+            if (errors)
+                errors->AddWarning(nullptr, warning.c_str());
+            else
+                Warning("%s\n", warning.c_str());
         }
         auto document = std::make_unique<CModelDoc>(MODELDOC_NO_UNDO);
         FillDocument(std::move(scene), flags, *document);

@@ -10,6 +10,7 @@
 #include "modeldoc/meshnodes/skeletons.h"
 
 #include <algorithm>
+#include <cmath>
 #include <set>
 
 int SceneMesh::FindOrAddMaterial(const std::string& material) {
@@ -35,16 +36,25 @@ int Scene::FindBone(std::string_view name) const {
 
 // --- Places ---------------------------------------------------------------------------------------------
 
+// A rotation that brings what is up in the file to Z, and leaves one of the other axes where it is.
+static Quaternion GetUpright(const Vector& up) {
+    const Vector side = up.x != 0 ? Vector(0, 1, 0) : Vector(1, 0, 0);
+    return AxisAngleQuaternion(up.z < 0 ? 180 : 90 * (up.y - up.x), side);
+}
+
 static void TurnUpright(Scene& scene) {
-    const auto turn = [](Vector& v) { v = {v.x, -v.z, v.y}; };
+    CTransform upright;
+    upright.orientation = GetUpright(scene.up);
+    matrix3x4_t axes = QuaternionMatrix(upright.orientation, {});
+    for (auto& row : axes.m)
+        for (float& value : row) value = std::round(value);
+    const auto turn = [&](Vector& v) { v = axes.RotateVector(v); };
     for (SceneMesh& mesh : scene.meshes) {
         for (Vector& position : mesh.positions) turn(position);
         for (SceneCorner& corner : mesh.corners) turn(corner.normal);
         for (SceneMorph& morph : mesh.morphs)
             for (auto& [vertex, move] : morph.moves) turn(move);
     }
-    CTransform upright;
-    upright.orientation = AxisAngleQuaternion(90, {1, 0, 0});
     for (size_t i = 0; i < scene.bones.size(); ++i) {
         if (scene.bones[i].parent >= 0) continue;
         scene.bones[i].transform = ConcatCTransforms(upright, scene.bones[i].transform);
@@ -205,12 +215,15 @@ static void AddTakes(Scene& scene, const std::vector<CUtlString>& boneNames, CMo
             const std::span<CTransform> values = frames.GetStream(stream).GetValues<CTransform>();
             for (size_t frame = 0; frame < values.size(); ++frame) values[frame] = take.frames[frame][i];
         }
+        for (const auto& [control, weights] : take.morphs)
+            std::ranges::copy(
+                weights, frames.GetStream(frames.AddStream(control, MeshStreamType::Morph)).GetValues<float>().begin());
         take.frames = {}; // long ones would need their memory twice
     }
 }
 
 void FillDocument(Scene scene, uint32_t loadMode, CModelDoc& document) {
-    if (scene.isYUp) TurnUpright(scene);
+    if (scene.up != Vector(0, 0, 1)) TurnUpright(scene);
     RemoveRestScales(scene);
     const std::vector<CUtlString> meshNames = NameMeshes(scene);
     const std::vector<CUtlString> boneNames = AddBones(scene, meshNames, document);

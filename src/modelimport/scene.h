@@ -5,6 +5,7 @@
 #include "mathlib/transform.h"
 
 #include <array>
+#include <map>
 #include <span>
 #include <string>
 #include <vector>
@@ -68,7 +69,8 @@ struct SceneMesh {
 struct SceneTake {
     std::string name;
     float frameRate = 30;
-    std::vector<std::vector<CTransform>> frames; // each with the place of every bone below its parent
+    std::vector<std::vector<CTransform>> frames;      // each with the place of every bone below its parent
+    std::map<std::string, std::vector<float>> morphs; // the weights in each frame, by the name of the control
 };
 
 struct SceneMorphControl {
@@ -78,7 +80,8 @@ struct SceneMorphControl {
 };
 
 struct Scene {
-    bool isYUp = false;
+    Vector up{0, 0, 1};                // the axis that is up in the file, or the other way along it
+    std::vector<std::string> warnings; // what isn't as the file has it
     std::vector<SceneBone> bones;
     std::vector<SceneAttachment> attachments;
     std::vector<SceneMesh> meshes;

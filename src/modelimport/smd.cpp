@@ -39,7 +39,7 @@ public:
 
 private:
     bool HandleUpAxis(const std::string& axis) override {
-        m_Scene.isYUp = K_stricmp_fast(axis, "Y") == 0;
+        if (K_stricmp_fast(axis, "Y") == 0) m_Scene.up = {0, 1, 0};
         return true;
     }
     bool HandleFrameRate(float rate) override {
