@@ -1,5 +1,7 @@
 #include "pulse/chunk.h"
 
+#include <algorithm>
+
 ENUM_ROWS(PulseInstructionCode_t, PULSE_INSTRUCTION_CODES)
 PULSE_INDEX_TYPES(PULSE_INDEX_CLASS)
 CLASS(PGDInstruction_t, void)
@@ -16,6 +18,16 @@ void LoadValue(CKV3MemberNameWithStorage& name, const KeyValues3& stored, CKV3Tr
     name = TextView(stored.GetString());
 }
 void ChangeValue(CKV3MemberNameWithStorage& name) { name = TextView(name.m_Text == "Speed" ? "hTarget" : "Speed"); }
+
+std::vector<int> CPulse_Chunk::GetLiveRegisters(int instruction) const {
+    std::vector<int> live;
+    const auto again = m_ReadAgain.find(instruction);
+    for (int i = 0; i < m_Registers.Count(); ++i)
+        if (m_Registers[i].IsLiveAt(instruction) ||
+            (again != m_ReadAgain.end() && std::ranges::binary_search(again->second, i)))
+            live.push_back(i);
+    return live;
+}
 
 void AppendRegisterMapText(CBufferString& out, const PulseRegisterMap_t& map) {
     auto append = [&](const char* title, const KeyValues3& registers, bool registerFirst) {

@@ -7,6 +7,8 @@
 #include "pulse/valuetype.h"
 #include "schemalib/platform_types.h"
 
+#include <map>
+
 struct PulseBoundFunction_t;
 
 #define PULSE_INSTRUCTION_CODES(ROW)                                                                                   \
@@ -92,7 +94,7 @@ struct CPulse_RegisterInfo {
     FIELD(int32_t, m_nLastReadByInstruction, -1)
     END_FIELDS
 
-    // Whether its value matters to a cursor that stands at the instruction.
+    // Whether its value matters to a cursor that stands at the instruction, and goes on without a loop.
     bool IsLiveAt(int instruction) const {
         return instruction > m_nWrittenByInstruction &&
                (m_nLastReadByInstruction == -1 || instruction <= m_nLastReadByInstruction);
@@ -135,6 +137,11 @@ struct CPulse_Chunk {
     int GetEditorID(int instruction) const {
         return m_InstructionEditorIDs.IsValidIndex(instruction) ? int(m_InstructionEditorIDs[instruction]) : -1;
     }
+    // The registers whose values matter to a cursor that waits at the instruction.
+    std::vector<int> GetLiveRegisters(int instruction) const;
+
+    // For instructions where cursors can wait: the registers that a loop leads back to. Preparing the graph sets them.
+    std::map<int, std::vector<int>> m_ReadAgain;
 };
 
 // Appends " in { R1->a, R2->b } out {}".

@@ -54,12 +54,6 @@ const CPulse_CallInfo* CPulseGraphDef::GetCallInfoForInstruction(int chunk, int 
     return waits ? GetCallInfo(call->m_nCallInfoIndex) : nullptr;
 }
 
-const CPulse_CallInfo* CPulseGraphDef::FindCallInfo(int editorNode, PulseSymbol_t port) const {
-    for (const auto& callInfo : m_CallInfos)
-        if (callInfo && callInfo->m_nEditorNodeID == editorNode && callInfo->m_PortName == port) return callInfo.get();
-    return nullptr;
-}
-
 const CPulseCell_Base* CPulseGraphDef::FindCellByEditorNodeID(int editorNode) const {
     for (const auto& cell : m_Cells)
         if (cell && cell->m_nEditorNodeID == editorNode) return cell.get();
@@ -83,18 +77,6 @@ const CPulseCell_Inflow_Method* CPulseGraphDef::FindCalledMethod(const CPulse_Ca
     return CellAs<CPulseCell_Inflow_Method>(FindCellByEditorNodeID(callInfo.m_CallMethodID));
 }
 
-const CPulse_InvokeBinding* CPulseGraphDef::FindYieldingInvoke(int editorNode, PulseSymbol_t function,
-                                                               const CPulseCell_BaseYieldingInflow** cell) const {
-    for (const auto& binding : m_InvokeBindings) {
-        if (!binding || binding->m_FuncName != function) continue;
-        const CPulseCell_Base* called = GetCell(binding->m_nCellIndex);
-        if (!called || called->m_nEditorNodeID != editorNode) continue;
-        *cell = CellAs<CPulseCell_BaseYieldingInflow>(called);
-        return *cell ? binding.get() : nullptr;
-    }
-    return nullptr;
-}
-
 const CPulse_InvokeBinding*
 CPulseGraphDef::GetYieldingInvokeForInstruction(int chunk, int instruction,
                                                 const CPulseCell_BaseYieldingInflow** cell) const {
@@ -103,6 +85,21 @@ CPulseGraphDef::GetYieldingInvokeForInstruction(int chunk, int instruction,
     const CPulse_InvokeBinding* binding = GetInvokeBinding(invoke->m_nInvokeBindingIndex);
     *cell = binding ? CellAs<CPulseCell_BaseYieldingInflow>(GetCell(binding->m_nCellIndex)) : nullptr;
     return *cell ? binding : nullptr;
+}
+
+std::vector<PulseWaitingPlace_t> CPulseGraphDef::FindWaitingPlaces(int editorNode, PulseSymbol_t port) const {
+    std::vector<PulseWaitingPlace_t> places;
+    for (const auto& call : m_CallInfos)
+        if (call && call->m_nEditorNodeID == editorNode && call->m_PortName == port)
+            places.push_back({call->m_nSrcChunk, call->m_nSrcInstruction, nullptr});
+    if (!places.empty()) return places;
+    for (const auto& binding : m_InvokeBindings) {
+        if (!binding || binding->m_FuncName != port) continue;
+        const auto* cell = CellAs<CPulseCell_BaseYieldingInflow>(GetCell(binding->m_nCellIndex));
+        if (cell && cell->m_nEditorNodeID == editorNode)
+            places.push_back({binding->m_nSrcChunk, binding->m_nSrcInstruction, cell});
+    }
+    return places;
 }
 
 void CPulseGraphDef::FindCellsOfClass(const CSchemaClassInfo& cellClass,

@@ -72,6 +72,12 @@ struct CPulse_CallInfo {
     END_FIELDS
 };
 
+// An instruction at which cursors wait: at a cell, or until a method that they call returns.
+struct PulseWaitingPlace_t {
+    int chunk, instruction;
+    const CPulseCell_BaseYieldingInflow* cell; // null at calls
+};
+
 class CPulseGraphDef final : public IPulseGraphDef {
 public:
     CPulseGraphDef();
@@ -109,17 +115,17 @@ public:
     // --- Searches: the first that fits, or null ---------------------------------------------------------
 
     const CPulse_CallInfo* GetCallInfoForInstruction(int chunk, int instruction) const; // of a call that waits
-    const CPulse_CallInfo* FindCallInfo(int editorNode, PulseSymbol_t port) const;
     const CPulseCell_Base* FindCellByEditorNodeID(int editorNode) const;
     const CPulseCell_Inflow_Method* FindMethodCell(PulseSymbol_t name) const;
     const CPulseCell_Inflow_GraphHook* FindGraphHookCell(PulseSymbol_t name) const;
     // The method that a call info calls.
     const CPulseCell_Inflow_Method* FindCalledMethod(const CPulse_CallInfo& callInfo) const;
     // The binding through which a method of a cell is called, when cursors can wait at that cell.
-    const CPulse_InvokeBinding* FindYieldingInvoke(int editorNode, PulseSymbol_t function,
-                                                   const CPulseCell_BaseYieldingInflow** cell) const;
     const CPulse_InvokeBinding* GetYieldingInvokeForInstruction(int chunk, int instruction,
                                                                 const CPulseCell_BaseYieldingInflow** cell) const;
+    // Where cursors wait at a node of the editor, for each wire that leads to it. The port is that of a call, or the
+    // function of a cell.
+    std::vector<PulseWaitingPlace_t> FindWaitingPlaces(int editorNode, PulseSymbol_t port) const;
 
     // --- What instances keep ----------------------------------------------------------------------------
 

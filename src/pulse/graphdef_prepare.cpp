@@ -7,6 +7,7 @@
 #include "schemalib/values.h"
 
 #include <algorithm>
+#include <ranges>
 
 namespace {
 
@@ -124,6 +125,88 @@ void CheckLists(Checks& checks, int index, const CPulse_Chunk& chunk) {
                       [&] { return "register " + std::to_string(i) + " of " + name() + " has another number"; });
 }
 
+// For each instruction of a chunk, those after which a cursor may come to it with the same registers.
+std::vector<std::vector<int>> FindWaysTo(const CPulseGraphDef& graph, int chunk) {
+    using enum PulseInstructionCode_t;
+    const auto& code = graph.GetChunk(chunk)->m_Instructions;
+    std::vector<std::vector<int>> ways(code.size());
+    for (int i = 0; i < code.Count(); ++i) {
+        auto lead = [&](int toChunk, int to) {
+            if (toChunk == chunk && size_t(to) < ways.size()) ways[to].push_back(i);
+        };
+        const PulseInstructionCode_t what = code[i].m_nCode;
+        if (what == JUMP || what == JUMP_COND) lead(chunk, code[i].m_nDestInstruction);
+        if (what == CHUNK_LEAP || what == CHUNK_LEAP_COND) lead(code[i].m_nChunk, 0);
+        if (what == CELL_INVOKE)
+            if (const auto* cell = graph.GetCell(graph.GetInvokeBinding(code[i].m_nInvokeBindingIndex)->m_nCellIndex))
+                ForEachOutflow(cell, cell->GetClassInfo(), [&](const CPulse_OutflowConnection& outflow) {
+                    lead(outflow.m_nDestChunk, outflow.m_nInstruction);
+                });
+        if (what != JUMP && what != CHUNK_LEAP && what != RETURN_VOID && what != RETURN_VALUE && what != IMMEDIATE_HALT)
+            lead(chunk, i + 1);
+    }
+    return ways;
+}
+
+// For each register of a chunk, the instructions that read it.
+std::vector<std::vector<int>> FindReaders(const CPulseGraphDef& graph, const CPulse_Chunk& chunk) {
+    std::vector<std::vector<int>> readers(chunk.m_Registers.size());
+    for (int i = 0; i < chunk.m_Instructions.Count(); ++i) {
+        const PGDInstruction_t& instruction = chunk.m_Instructions[i];
+        const PulseInstructionRow_t* row = FindInstructionRow(instruction.m_nCode);
+        const uint32_t operands = row ? row->operands : 0;
+        auto readAll = [&](const KeyValues3& map) {
+            for (int m = 0; m < map.GetMemberCount(); ++m)
+                if (const size_t number = int16_t(map.GetMember(m)->GetInt()); number < readers.size())
+                    readers[number].push_back(i);
+        };
+        const int number = instruction.m_nReg0;
+        if ((operands & OPERAND_REGISTER) && number != -1 && chunk.m_Registers[number].m_nWrittenByInstruction != i)
+            readers[number].push_back(i);
+        if (operands & (OPERAND_CELL_FUNCTION | OPERAND_LIBRARY_FUNCTION)) {
+            const CPulse_InvokeBinding& binding = *graph.GetInvokeBinding(instruction.m_nInvokeBindingIndex);
+            readAll(binding.m_RegisterMap.m_Inparams);
+            if (const CPulseCell_Base* cell = graph.GetCell(binding.m_nCellIndex)) readAll(cell->GetReadRegisters());
+        } else if (const CPulse_CallInfo* call = graph.GetCallInfo(instruction.m_nCallInfoIndex)) {
+            readAll(call->m_RegisterMap.m_Inparams);
+        }
+    }
+    return readers;
+}
+
+// The compiler tells which instruction reads a register last, in the order of the code. Where that is followed by a way
+// back, others may read it again, until it is written anew.
+void FindValuesReadAgain(const CPulseGraphDef& graph, int index, CPulse_Chunk& chunk) {
+    using enum PulseInstructionCode_t;
+    chunk.m_ReadAgain.clear();
+    const std::vector<std::vector<int>> ways = FindWaysTo(graph, index);
+    const int count = int(ways.size());
+    auto isLedBackTo = [&](int i) { return std::ranges::any_of(ways[i], [&](int from) { return from >= i; }); };
+    if (std::ranges::none_of(std::views::iota(0, count), isLedBackTo)) return;
+
+    std::vector<std::vector<int>> readers = FindReaders(graph, chunk);
+    std::vector<int> lastUser(count, -1);
+    for (int r = 0; r < chunk.m_Registers.Count(); ++r) {
+        const int written = chunk.m_Registers[r].m_nWrittenByInstruction;
+        std::vector<int>& next = readers[r];
+        // The host's cells may read registers in ways of their own, up to the last one.
+        for (int i = std::max(written + 1, 0); i <= std::min(chunk.m_Registers[r].m_nLastReadByInstruction, count - 1);
+             ++i)
+            next.push_back(i);
+        while (!next.empty()) {
+            const int to = next.back();
+            next.pop_back();
+            for (int from : ways[to]) {
+                if (from == written || lastUser[from] == r) continue;
+                lastUser[from] = r;
+                next.push_back(from);
+                const PulseInstructionCode_t what = chunk.m_Instructions[from].m_nCode;
+                if (what == CELL_INVOKE || what == PULSE_CALL_SYNC) chunk.m_ReadAgain[from].push_back(r);
+            }
+        }
+    }
+}
+
 } // namespace
 
 // Saved states find their cells by the editor's nodes, which keep their numbers when the graph changes.
@@ -171,4 +254,7 @@ void CPulseGraphDef::Prepare() {
         }
     }
     m_PrepareError = checks.error;
+    if (!m_PrepareError.empty()) return;
+    for (int c = 0; c < m_Chunks.Count(); ++c)
+        if (m_Chunks[c]) FindValuesReadAgain(*this, c, *m_Chunks[c]);
 }

@@ -12,6 +12,7 @@
 #include "pulse/savedstate.h"
 
 #include <algorithm>
+#include <set>
 
 static const KeyValues3 g_Missing;
 
@@ -26,20 +27,75 @@ static std::string NameWithNode(const CPulse_Chunk& chunk, const CPulse_Register
     return info.m_OriginName.m_Text + "@" + std::to_string(chunk.GetEditorID(info.m_nWrittenByInstruction));
 }
 
-static bool IsNameUnique(const PulseCursorFrame_t& frame, const CPulse_RegisterInfo& info) {
-    return 1 == std::ranges::count_if(frame.m_pChunk->m_Registers, [&](const CPulse_RegisterInfo& other) {
-               return other.IsLiveAt(frame.m_nInstruction) && other.m_OriginName == info.m_OriginName;
-           });
+// The name of each of the registers in "registers".
+static std::vector<std::string> NameRegisters(const CPulse_Chunk& chunk, const std::vector<int>& live) {
+    std::map<uint32_t, int> ports, names;
+    for (int i : live) ++ports[chunk.m_Registers[i].m_OriginName.m_nHash];
+    std::vector<std::string> result;
+    for (int i : live) {
+        const CPulse_RegisterInfo& info = chunk.m_Registers[i];
+        const bool isUnique = ports[info.m_OriginName.m_nHash] == 1;
+        std::string name = isUnique ? std::string(info.m_OriginName.m_Text) : NameWithNode(chunk, info);
+        // A node to which several wires lead may have written several.
+        if (const int copy = ++names[MurmurHash2LowerCase(name)]; copy > 1) name += "@" + std::to_string(copy);
+        result.push_back(name);
+    }
+    return result;
+}
+
+struct RestoredRegister {
+    int number;
+    const KeyValues3* value; // null when it wasn't saved
+};
+
+// What was saved of the registers that matter at a place. The graph may have changed, and with it who shares a name.
+static std::vector<RestoredRegister> FindRegisters(const CPulse_Chunk& chunk, int instruction,
+                                                   const KeyValues3& registers) {
+    const std::vector<int> live = chunk.GetLiveRegisters(instruction);
+    const std::vector<std::string> names = NameRegisters(chunk, live);
+    std::vector<RestoredRegister> found;
+    for (size_t i = 0; i < live.size(); ++i) {
+        const CPulse_RegisterInfo& info = chunk.m_Registers[live[i]];
+        const KeyValues3* value = registers.FindMember(names[i]);
+        if (!value) value = registers.FindMember(NameWithNode(chunk, info));
+        if (!value) value = registers.FindMember(info.m_OriginName);
+        found.push_back({live[i], value});
+    }
+    return found;
+}
+
+// Of the places where cursors wait at a node, the one whose registers are those that were saved. Where several are
+// alike, the frame's number tells.
+static const PulseWaitingPlace_t& ChoosePlace(const CPulseGraphDef& definition,
+                                              const std::vector<PulseWaitingPlace_t>& places,
+                                              const KeyValues3& stored) {
+    const KeyValues3& registers = Member(stored, "registers");
+    const int number = stored.GetMemberInt("invocation", -1);
+    return *std::ranges::min_element(places, {}, [&](const PulseWaitingPlace_t& place) {
+        const CPulse_Chunk* chunk = definition.GetChunk(place.chunk);
+        std::set<const KeyValues3*> used;
+        int missing = 0;
+        if (chunk)
+            for (const RestoredRegister& found : FindRegisters(*chunk, place.instruction, registers)) {
+                if (found.value) used.insert(found.value);
+                // Old states lack the values that only a loop leads back to.
+                if (!found.value && chunk->m_Registers[found.number].IsLiveAt(place.instruction)) ++missing;
+            }
+        return std::pair(missing + registers.GetMemberCount() - int(used.size()), &place - places.data() != number);
+    });
 }
 
 // "node_id" and "port_name" tell where the frame stands, "cell_info" is the business of a cell that a cursor waits at.
+// Where several wires lead to the node, "invocation" is the number of the one on which the frame came.
 bool CPulseExecCursor::SaveFrame(const PulseCursorFrame_t& frame, KeyValues3& stored,
                                  CKV3TransferSaveContext& context) const {
     const CPulseGraphDef& definition = GetDefinition();
     const CPulseCell_BaseYieldingInflow* cell = nullptr;
+    std::vector<PulseWaitingPlace_t> places;
     auto savePlace = [&](int node, PulseSymbol_t port) {
         stored.SetMemberInt("node_id", node);
         stored.SetMemberString("port_name", port.String());
+        places = definition.FindWaitingPlaces(node, port);
     };
     if (auto* callInfo = definition.GetCallInfoForInstruction(frame.m_nChunk, frame.m_nInstruction)) {
         savePlace(callInfo->m_nEditorNodeID, callInfo->m_PortName);
@@ -57,13 +113,17 @@ bool CPulseExecCursor::SaveFrame(const PulseCursorFrame_t& frame, KeyValues3& st
     }
 
     KeyValues3& registers = *stored.FindOrCreateMember("registers");
-    for (size_t i = 0; i < frame.m_Registers.size(); ++i) {
-        const CPulse_RegisterInfo& info = frame.m_pChunk->m_Registers[i];
-        if (!info.IsLiveAt(frame.m_nInstruction)) continue;
-        const std::string longName = NameWithNode(*frame.m_pChunk, info);
-        const CKV3MemberName name = IsNameUnique(frame, info) ? CKV3MemberName(info.m_OriginName) : longName;
-        info.m_Type.SaveValueToKV3(
-            frame.m_Registers[i], *registers.FindOrCreateMember(name), FindService<IPulseInstanceSaveAPI>(context));
+    const std::vector<int> live = frame.m_pChunk->GetLiveRegisters(frame.m_nInstruction);
+    const std::vector<std::string> names = NameRegisters(*frame.m_pChunk, live);
+    for (size_t i = 0; i < live.size(); ++i)
+        frame.m_pChunk->m_Registers[live[i]].m_Type.SaveValueToKV3(frame.m_Registers[live[i]],
+                                                                   *registers.FindOrCreateMember(names[i]),
+                                                                   FindService<IPulseInstanceSaveAPI>(context));
+    if (places.size() > 1) {
+        const auto isHere = [&](const PulseWaitingPlace_t& place) {
+            return place.chunk == frame.m_nChunk && place.instruction == frame.m_nInstruction;
+        };
+        stored.SetMemberInt("invocation", int(std::ranges::find_if(places, isHere) - places.begin()));
     }
     return true;
 }
@@ -87,17 +147,14 @@ bool CPulseExecCursor::RestoreFrame(PulseCursorFrame_t& frame, const KeyValues3&
             listener->OnCursorRestoreFailed(m_Instance, node);
         return false;
     };
-    if (auto* callInfo = definition.FindCallInfo(node, MakePulseSymbol(port))) {
-        frame.MoveTo(definition, callInfo->m_nSrcChunk, callInfo->m_nSrcInstruction);
-    } else {
-        const CPulseCell_BaseYieldingInflow* cell = nullptr;
-        const CPulse_InvokeBinding* invoke = definition.FindYieldingInvoke(node, MakePulseSymbol(port), &cell);
-        if (!invoke) {
-            Warning("WARNING: Pulse failed to restore yielded cursor - no yielding cell or landing pad (%d:%s)\n",
-                    node,
-                    port);
-            return fail();
-        }
+    const std::vector<PulseWaitingPlace_t> places = definition.FindWaitingPlaces(node, MakePulseSymbol(port));
+    if (places.empty()) {
+        Warning(
+            "WARNING: Pulse failed to restore yielded cursor - no yielding cell or landing pad (%d:%s)\n", node, port);
+        return fail();
+    }
+    const auto [chunk, instruction, cell] = ChoosePlace(definition, places, stored);
+    if (cell) {
         context.PushObject(&Member(stored, "cell_info"));
         const bool restored = cell->RestoreCursorState(*this, context);
         context.PopObject();
@@ -108,18 +165,12 @@ bool CPulseExecCursor::RestoreFrame(PulseCursorFrame_t& frame, const KeyValues3&
             return fail();
         }
         m_pYieldingCell = cell;
-        frame.MoveTo(definition, invoke->m_nSrcChunk, invoke->m_nSrcInstruction);
     }
-
-    const KeyValues3& registers = Member(stored, "registers");
-    for (size_t i = 0; i < frame.m_Registers.size(); ++i) {
-        const CPulse_RegisterInfo& info = frame.m_pChunk->m_Registers[i];
-        if (!info.IsLiveAt(frame.m_nInstruction)) continue;
-        const KeyValues3* value = registers.FindMember(NameWithNode(*frame.m_pChunk, info));
-        info.m_Type.LoadValueFromKV3(frame.m_Registers[i],
-                                     value ? *value : Member(registers, info.m_OriginName),
-                                     FindService<IPulseInstanceLoadAPI>(context));
-    }
+    frame.MoveTo(definition, chunk, instruction);
+    if (!frame.m_pChunk) return true;
+    for (const auto& [number, value] : FindRegisters(*frame.m_pChunk, instruction, Member(stored, "registers")))
+        frame.m_pChunk->m_Registers[number].m_Type.LoadValueFromKV3(
+            frame.m_Registers[number], value ? *value : g_Missing, FindService<IPulseInstanceLoadAPI>(context));
     return true;
 }
 

@@ -22,6 +22,11 @@ public:
     // What the cell adds to what the graph offers.
     virtual void AddInterfaceElement(std::vector<PulseInterfacePart_t>&) const {}
     virtual const ClassInfo* GetInstanceStateBinding() const { return nullptr; }
+    // A table whose values are registers that the cell reads besides its arguments.
+    virtual const KeyValues3& GetReadRegisters() const {
+        static const KeyValues3 none;
+        return none;
+    }
     // Called once the graph is loaded.
     virtual void Prepare() {}
 

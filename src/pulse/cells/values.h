@@ -13,6 +13,7 @@ class CPulseCell_Value_Expression : public CPulseCell_BaseValue {
 
     // These are the words of graph dumps, which leave the expression out.
     CUtlString GetDescription() const override { return "Expr: [ TODO ] --> expression_value"; }
+    const KeyValues3& GetReadRegisters() const override { return m_varRegisters; }
     void Prepare() override; // reads the expression
     KeyValues3 Eval(PulseCall_t& call) const;
 
