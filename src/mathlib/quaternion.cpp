@@ -156,9 +156,12 @@ Quaternion QuaternionLogAverage(std::span<const Quaternion> quaternions, const f
         for (size_t i = 0; i < quaternions.size(); ++i) total += weights[i];
     const float share = total > 0 ? 1.0f / total : 1.0f;
 
+    // Near rotations have near logarithms only when they are written as turns of at most 180 degrees.
+    const bool isNegative = quaternions[0].w < 0;
+    const Quaternion first = isNegative ? -quaternions[0] : quaternions[0];
     Quaternion sum{0, 0, 0, 0}; // of the logarithms
     for (size_t i = 0; i < quaternions.size(); ++i) {
-        const Quaternion q = Nearer(quaternions[0], quaternions[i]);
+        const Quaternion q = Nearer(first, quaternions[i]);
         const float sine = q.XYZ().Length();
         const float f = sine >= 1e-5f ? K_atan2f(sine, q.w) / sine : 0.0f;
         const Quaternion logarithm{f * q.x, f * q.y, f * q.z, 0.5f * K_logf(LengthSqr(q))};
@@ -166,7 +169,8 @@ Quaternion QuaternionLogAverage(std::span<const Quaternion> quaternions, const f
     }
     const float angle = sum.XYZ().Length(), length = K_expf(sum.w);
     const float g = angle >= 1e-5f ? K_sinf(angle) * length / angle : 0.0f;
-    return {g * sum.x, g * sum.y, g * sum.z, K_cosf(angle) * length};
+    const Quaternion mean{g * sum.x, g * sum.y, g * sum.z, K_cosf(angle) * length};
+    return isNegative ? -mean : mean;
 }
 
 void QuaternionLogAverage(std::span<const Quaternion> quaternions, const float* weights, Quaternion& out) {

@@ -57,6 +57,11 @@ TEST(Quaternion, BlendsTakeTheShortWay) {
     EXPECT_TRUE(
         Near(QuaternionLogAverage(std::vector<Quaternion>{{}, turned}, weights), AngleQuaternion({0, 22.5f, 0})));
     EXPECT_EQ(QuaternionLogAverage({}), g_SimdQuaternionIdentity);
+
+    const Quaternion tilts[] = {AngleQuaternion({10, 0, 0}), AngleQuaternion({0, 0, 10})};
+    const Quaternion tilt = QuaternionLogAverage(tilts);
+    EXPECT_TRUE(Near(QuaternionLogAverage(std::vector<Quaternion>{-tilts[0], tilts[1]}), -tilt));
+    EXPECT_TRUE(Near(QuaternionLogAverage(std::vector<Quaternion>{-tilts[0], -tilts[1]}), -tilt));
 }
 
 TEST(Quaternion, ScalesTheAngle) {
