@@ -53,7 +53,8 @@ public:
     // Resolves what changed. After Operate, only goes back to editing.
     void BeginEdit();
     // Resolves what changed, runs the operators that this concerns, each after those whose results it reads, and
-    // resolves what they changed.
+    // resolves what they changed. Undo has to be off meanwhile: what they compute is no edit, or each frame that is
+    // played would be a step of undo, and would end redo.
     void Operate();
     void SetOperators(std::span<IDmeOperator* const> operators); // to choose from
     std::vector<IDmeOperator*> GetSortedOperators() const;       // those that ran last

@@ -1,6 +1,7 @@
 #include "movieobjects/rigconstraint.h"
 
 #include "curvelog/rotations.h"
+#include "datamodel/undorecords.h"
 #include "movieobjects/channel.h"
 #include "movieobjects/elementlinks.h"
 #include "movieobjects/rigattributes.h"
@@ -145,6 +146,13 @@ void CDmeRigBaseConstraintOperator::GatherInputOperators(CUtlVector<CDmeOperator
 
 // --- Channels -------------------------------------------------------------------------------------------
 
+// So that undoing the current step gives the attribute its present value.
+template <class T> static void RecordValue(const CDmAttribute& attribute) {
+    if (g_pDataModel->UndoEnabledForElement(attribute.GetOwner()))
+        g_pDataModel->AddUndoElement(
+            std::make_unique<CUndoAttributeSetValueElement<T>>(attribute, attribute.GetValue<T>()));
+}
+
 void CDmeRigBaseConstraintOperator::RedirectChannelsToSlave() {
     for (CDmeConstraintSlave* slave : GetConstrainedSlaves()) {
         const CDmeDag* dag = GetDag(slave);
@@ -152,6 +160,9 @@ void CDmeRigBaseConstraintOperator::RedirectChannelsToSlave() {
         if (!transform) continue;
         slave->m_Position = transform->m_Position;
         slave->m_Orientation = transform->m_Orientation;
+        // Nothing records what the constraint does to the node while the scene plays.
+        if (m_Kind.writes & RIG_POSITION) RecordValue<Vector>(*transform->m_Position.GetAttribute());
+        if (m_Kind.writes & RIG_ORIENTATION) RecordValue<QuaternionStorage>(*transform->m_Orientation.GetAttribute());
         for (const auto& [part, name] : {std::pair{RIG_POSITION, "position"}, {RIG_ORIENTATION, "orientation"}})
             if (m_Kind.writes & part)
                 if (CDmeChannel* channel = FindChannelTargetingElement(transform, name))
@@ -164,23 +175,47 @@ static CDmeTransformControl* GetCopiedControl(const CDmeChannel& channel) {
     return channel.m_nMode == CHANNEL_PASS ? ElementCast<CDmeTransformControl>(channel.m_FromElement) : nullptr;
 }
 
+// The slave of another constraint that writes this attribute of the node's transform.
+static CDmeConstraintSlave* FindOtherSlave(const CDmeRigBaseConstraintOperator* leaving, const CDmeDag& dag,
+                                           CDmAttribute* written) {
+    for (CDmeConstraintSlave* slave : FindReferrers<CDmeConstraintSlave>(dag, {.attribute = "target"}))
+        for (auto* constraint : FindReferrers<CDmeRigBaseConstraintOperator>(*slave)) {
+            CUtlVector<CDmAttribute*> outputs;
+            constraint->GetOutputAttributes(outputs);
+            if (constraint != leaving && outputs.HasElement(written)) return slave;
+        }
+    return nullptr;
+}
+
 void CDmeRigBaseConstraintOperator::RestoreChannelsToTransform() {
     for (const CDmeConstraintSlave* slave : GetConstrainedSlaves()) {
         const CDmeDag* dag = GetDag(slave);
         const CDmeTransform* transform = dag ? dag->m_Transform.Get() : nullptr;
         if (!transform) continue;
+        const auto restore = [&](const char* name,
+                                 auto CDmeConstraintSlave::*base,
+                                 const auto& value,
+                                 auto CDmeTransformControl::*controlValue) {
+            CDmeChannel* channel = FindChannelTargetingElement(slave, name);
+            if (!channel) return;
+            if (CDmeConstraintSlave* other = FindOtherSlave(this, *dag, value.GetAttribute())) {
+                channel->SetOutput(other, name);
+                other->*base = slave->*base;
+                return;
+            }
+            channel->SetOutput(transform, name);
+            if (CDmeTransformControl* control = GetCopiedControl(*channel)) control->*controlValue = value;
+        };
         if (m_Kind.writes & RIG_POSITION)
-            if (CDmeChannel* channel = FindChannelTargetingElement(slave, "position")) {
-                channel->SetOutput(transform, "position");
-                if (CDmeTransformControl* control = GetCopiedControl(*channel))
-                    control->m_ValuePosition = transform->m_Position;
-            }
+            restore("position",
+                    &CDmeConstraintSlave::m_Position,
+                    transform->m_Position,
+                    &CDmeTransformControl::m_ValuePosition);
         if (m_Kind.writes & RIG_ORIENTATION)
-            if (CDmeChannel* channel = FindChannelTargetingElement(slave, "orientation")) {
-                channel->SetOutput(transform, "orientation");
-                if (CDmeTransformControl* control = GetCopiedControl(*channel))
-                    control->m_ValueOrientation = transform->m_Orientation;
-            }
+            restore("orientation",
+                    &CDmeConstraintSlave::m_Orientation,
+                    transform->m_Orientation,
+                    &CDmeTransformControl::m_ValueOrientation);
     }
 }
 

@@ -58,8 +58,9 @@ public:
     CDmeDag* GetConstrainedDag() const;              // of several, the first
     virtual bool HasSlaveNamed(TextView name) const; // in any case
 
-    // Moves the channels from the transforms to the base poses, and back. A constraint that is destroyed takes its
-    // slaves along: whoever wants the nodes to keep their animation restores the channels first.
+    // Moves the channels from the transforms to the base poses, and back, or to the base pose of another constraint
+    // that writes the same. A constraint that is destroyed takes its slaves along: whoever wants the nodes to keep
+    // their animation restores the channels first.
     void RedirectChannelsToSlave();
     void RestoreChannelsToTransform();
 

@@ -293,6 +293,53 @@ TEST_F(RigTest, ChannelsWriteTheBasePoseMeanwhile) {
     ExpectNear(control->m_ValuePosition, {7, 8, 9});
 }
 
+// A cup that its keys put on the table goes from the left hand to the right one.
+TEST_F(RigTest, AConstraintThatGoesLeavesTheKeysToTheOther) {
+    CDmeDag* cup = AddNode({0, 0, 50});
+    auto* channel = Create<CDmeChannel>();
+    channel->SetOutput(cup->m_Transform, "position");
+    auto* left = Constrain<CDmeRigPointConstraintOperator>(cup);
+    AddTarget(left, AddNode({0, -15, 0}));
+    left->Operate();
+    auto* right = Constrain<CDmeRigPointConstraintOperator>(cup);
+    CDmeConstraintTarget* rightHand = AddTarget(right, AddNode({0, 15, 0}));
+    left->RestoreChannelsToTransform();
+    g_pDataModel->DestroyElement(left->GetHandle());
+    EXPECT_EQ(channel->m_ToElement.Get(), right->m_Slave.Get());
+    right->Operate();
+    ExpectNear(cup->GetAbsPosition(), {0, 15, 0});
+    rightHand->m_flTargetWeight = 0;
+    right->Operate();
+    ExpectNear(cup->GetAbsPosition(), {0, 0, 50});
+    right->RestoreChannelsToTransform();
+    EXPECT_EQ(channel->m_ToElement.Get(), cup->m_Transform.Get());
+}
+
+TEST_F(RigTest, UndoingAConstraintPutsTheNodeBack) {
+    CDmeDag *lamp = AddNode({1, 2, 3}), *goal = AddNode({50, 0, 0});
+    const CDmStrongRef scene(lamp->GetHandle());
+    g_pDataModel->SetUndoEnabled(true);
+    CDmeRigPointConstraintOperator* point;
+    {
+        const CUndoScope step("Constrain");
+        point = Constrain<CDmeRigPointConstraintOperator>(lamp);
+        AddTarget(point, goal);
+        lamp->SetValue("constraint", point->GetHandle());
+    }
+    for (int i = 0; i < 2; ++i) {
+        {
+            const CDisableUndo playing;
+            point->Operate();
+        }
+        ExpectNear(lamp->GetAbsPosition(), {50, 0, 0});
+        g_pDataModel->Undo();
+        ExpectNear(lamp->GetAbsPosition(), {1, 2, 3});
+        g_pDataModel->Redo();
+    }
+    g_pDataModel->SetUndoEnabled(false);
+    g_pDataModel->WipeUndo();
+}
+
 TEST_F(RigTest, AConstraintThatGoesTakesItsPartsAlong) {
     for (const bool isDestroyed : {true, false}) {
         SCOPED_TRACE(isDestroyed ? "somebody destroys it" : "nothing holds it any more");
