@@ -84,6 +84,8 @@ template <class T> CurvePoint<T> LogCurve<T>::GetPoint(int key) const requires k
         if (isRight ? edges->m_bRightEdgeActive : edges->m_bLeftEdgeActive)
             point.curveType = isRight ? edges->m_nRightEdgeCurveType : edges->m_nLeftEdgeCurveType;
     if (point.curveType == 0) point.curveType = info->m_nDefaultCurveType;
+    if constexpr (std::is_same_v<T, QuaternionStorage>) // all 0 is no rotation
+        if (point.value == ZeroValue<T>()) point.value = Count() ? GetKeyValue(isRight ? Count() - 1 : 0) : emptyValue;
     return point;
 }
 
@@ -104,9 +106,10 @@ template <class T> T LogCurve<T>::FollowCurve(DmeTime_t time, const int (&keys)[
     // The curve doesn't bend towards what isn't there, nor towards the other side of a step, a tick away.
     if (!IsKeyOrActiveEdge(keys[0]) || points[1].time <= AddTicks(points[0].time, 1)) points[0] = points[1];
     if (!IsKeyOrActiveEdge(keys[3]) || points[3].time <= AddTicks(points[2].time, 1)) points[3] = points[2];
-    const bool isForward = points[1].time < points[2].time;
+    // Before the left edge, the curve stays there.
+    const bool isOnTheWay = points[1].time < points[2].time && points[1].time < time;
     const T value = InterpolateCurveSegment(
-        points, isForward ? time.GetFractionBetween(points[1].time, points[2].time, false) : 0.0f);
+        points, isOnTheWay ? time.GetFractionBetween(points[1].time, points[2].time, false) : 0.0f);
     if constexpr (std::is_same_v<T, float>) { // what is no number becomes the minimum
         const float min = info->m_flMinValue, max = info->m_flMaxValue;
         return value >= min ? std::min(value, max) : min;

@@ -57,15 +57,26 @@ static void ChangeBookmarks(CDmeLog& log, auto&& change) {
         bookmarks.SetMultiple(0, times);
     }
 }
-void CDmeLog::ShiftTimes(DmeTime_t offset) {
+static void ChangeRightEdge(CDmeLog& log, CDmeLog::MovedCurveInfos* moved, auto&& change) {
+    if (moved && !moved->insert(log.m_CurveInfo.Get()).second) return;
+    WithLogType(log.GetDataType(), [&]<class T>(std::type_identity<T>) {
+        auto* info = ElementCast<CDmeTypedCurveInfo<T>>(log.m_CurveInfo);
+        if (!info || info->m_RightEdgeTime == DmeTime_t()) return;
+        info->m_RightEdgeTime = change(info->m_RightEdgeTime.Get());
+    });
+}
+static DmeTime_t AsEnd(DmeTime_t time) { return time == DmeTime_t() ? DmeTime_t{1} : time; } // 0 would be none
+void CDmeLog::ShiftTimes(DmeTime_t offset, MovedCurveInfos* moved) {
     if (!CanChangeTimes()) return;
     ForEachLayer(*this, [&](CDmeLogLayer& layer) { layer.ShiftKeyTimes(offset); });
     ChangeBookmarks(*this, [&](DmeTime_t& time) { time = time + offset; });
+    ChangeRightEdge(*this, moved, [&](DmeTime_t time) { return AsEnd(time + offset); });
 }
-void CDmeLog::ScaleTimes(float scale) {
-    if (!CanChangeTimes()) return;
+void CDmeLog::ScaleTimes(float scale, MovedCurveInfos* moved) {
+    if (scale == 1 || !CanChangeTimes()) return; // late times would be rounded
     ForEachLayer(*this, [&](CDmeLogLayer& layer) { layer.ScaleKeyTimes(scale); });
     ChangeBookmarks(*this, [&](DmeTime_t& time) { time *= scale; });
+    ChangeRightEdge(*this, moved, [&](DmeTime_t time) { return scale < 0 ? DmeTime_t() : AsEnd(time * scale); });
 }
 
 std::optional<CDmeLogLayer::KeyRange> CDmeLog::ResampleRangeAtInterval(double interval, double offset, bool boundedOnly,

@@ -10,6 +10,8 @@
 
 #include "curvelog/layer.h"
 
+#include <set>
+
 enum LogFlattenFlags_t : int {
     FLATTEN_NO_HELPER_KEYS = 1, // no keys beside the first and the last one of each layer
     FLATTEN_TRACE = 2,          // prints each step
@@ -89,9 +91,11 @@ class CDmeLog : public CDmElement {
 
     // --- All layers ---
 
-    // The bookmarks move along. When one of the times can't be changed, all stay.
-    void ShiftTimes(DmeTime_t offset);
-    void ScaleTimes(float scale);
+    // The bookmarks move along, and so does the end of the curve. When one of the times can't be changed, all stay.
+    // Several logs may share a curve info: who moves them together says which ones have moved.
+    using MovedCurveInfos = std::set<const CDmeCurveInfo*>;
+    void ShiftTimes(DmeTime_t offset, MovedCurveInfos* moved = nullptr);
+    void ScaleTimes(float scale, MovedCurveInfos* moved = nullptr); // below 0, the curve loses its end
     // Returns the new keys of the last layer that was changed.
     std::optional<CDmeLogLayer::KeyRange> ResampleRangeAtInterval(double interval, double offset, bool boundedOnly,
                                                                   DmeTime_t start, DmeTime_t end);

@@ -57,8 +57,8 @@ CTypedLogLayerSampleData<T> ReduceKeys(const LogCurve<T>& curve, bool keepFlatEn
     };
     int first = 0, last = curve.Count() - 1;
     if (!keepFlatEnds) {
-        while (first < last && curve.values[first + 1] == curve.values[first]) ++first;
-        while (last > 0 && curve.values[last - 1] == curve.values[last]) --last;
+        while (first < last && IsSameValue(curve.values[first + 1], curve.values[first])) ++first;
+        while (last > 0 && IsSameValue(curve.values[last - 1], curve.values[last])) --last;
     }
     if (last <= first) return append(0, -1), keys;
     if constexpr (std::is_same_v<T, float>)

@@ -42,8 +42,10 @@ std::optional<CDmeLogLayer::KeyRange> CDmeLogLayer::ResampleRangeAtInterval(doub
     return WithLayer(*this, [&]<class T>(CDmeTypedLogLayer<T>& layer) -> std::optional<KeyRange> {
         CTypedLogLayerSampleData<T> keys;
         for (double number = first; number <= last; ++number) {
-            keys.m_Times.push_back(std::clamp(sampleTime(number), start, end));
-            keys.m_Values.push_back(layer.GetValue(keys.m_Times.back()));
+            const DmeTime_t time = std::clamp(sampleTime(number), start, end);
+            if (!keys.m_Times.empty() && keys.m_Times.back() == time) continue;
+            keys.m_Times.push_back(time);
+            keys.m_Values.push_back(layer.GetValue(time));
         }
         const int firstKey = int(std::ranges::lower_bound(m_Times, start) - m_Times.begin());
         ReplaceKeys(layer, firstKey, FindKeyAtOrBefore(end) + 1 - firstKey, keys);

@@ -31,5 +31,7 @@ float GetTimeSelectionWeight(const DmeTimeSelectionWindow_t& window, DmeTime_t t
 }
 
 float GetTimeSelectionRamp(const DmeTimeSelectionWindow_t& window, DmeTime_t time) {
+    // A key at the very end of a hard edge holds the curve outside.
+    if (time == window.m_falloffRight && !window.IsOpenRight() && window.m_falloffLeft < time) return 0;
     return GetWeight(window, time, [](float fraction, int) { return fraction; });
 }

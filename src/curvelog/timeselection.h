@@ -18,6 +18,7 @@ struct DmeTimeSelectionWindow_t {
     bool Contains(DmeTime_t time) const { return m_falloffLeft <= time && time <= m_falloffRight; }
 };
 
-// The effect at a time, from 0 to 1. The ramp is straight whatever the shapes of the edges are.
+// The effect at a time, from 0 to 1. The ramp is straight whatever the shapes of the edges are, and 0 at its right end,
+// also where nothing fades.
 float GetTimeSelectionWeight(const DmeTimeSelectionWindow_t& window, DmeTime_t time);
 float GetTimeSelectionRamp(const DmeTimeSelectionWindow_t& window, DmeTime_t time);

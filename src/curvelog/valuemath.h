@@ -87,10 +87,16 @@ template <class T> float Distance(const T& a, const T& b) {
     }
 }
 
+// A rotation can be written with either sign.
+template <class T> bool IsSameValue(const T& a, const T& b) {
+    if constexpr (std::is_same_v<T, QuaternionStorage>) return a == b || Quaternion(a) == -Quaternion(b);
+    return a == b;
+}
+
 // Only types that have a tolerance use it.
 template <class T> bool AreWithin(const T& a, const T& b, float tolerance) {
     if constexpr (std::is_same_v<T, float> || LogValueType<T>::tolerance > 0)
-        return a == b || Distance(a, b) <= tolerance;
+        return IsSameValue(a, b) || Distance(a, b) <= tolerance;
     else
         return a == b;
 }

@@ -117,20 +117,24 @@ template <class Change> static void ChangeCurveTimes(CDmElement* curve, const ch
     }
 }
 
-void CDmeChannel::ShiftSampleTimes(DmeTime_t offset) {
-    if (CDmeLog* log = m_Log) log->ShiftTimes(offset);
+void CDmeChannel::ShiftSampleTimes(DmeTime_t offset, CDmeLog::MovedCurveInfos* moved) {
+    CDmeLog::MovedCurveInfos own;
+    if (!moved) moved = &own;
+    if (CDmeLog* log = m_Log) log->ShiftTimes(offset, moved);
     CDmElement* curve = GetValueElement("graphCurve");
     if (!curve) return;
-    if (CDmeLog* log = GetEditedLog(curve, m_Log)) log->ShiftTimes(offset);
+    if (CDmeLog* log = GetEditedLog(curve, m_Log)) log->ShiftTimes(offset, moved);
     // Those of the tangents count from their key.
     ChangeCurveTimes(curve, "keysTime_", [&](DmeTime_t time) { return time + offset; });
 }
 
-void CDmeChannel::ScaleSampleTimes(float scale) {
-    if (CDmeLog* log = m_Log) log->ScaleTimes(scale);
+void CDmeChannel::ScaleSampleTimes(float scale, CDmeLog::MovedCurveInfos* moved) {
+    CDmeLog::MovedCurveInfos own;
+    if (!moved) moved = &own;
+    if (CDmeLog* log = m_Log) log->ScaleTimes(scale, moved);
     CDmElement* curve = GetValueElement("graphCurve");
     if (!curve) return;
-    if (CDmeLog* log = GetEditedLog(curve, m_Log)) log->ScaleTimes(scale);
+    if (CDmeLog* log = GetEditedLog(curve, m_Log)) log->ScaleTimes(scale, moved);
     for (const char* kind : {"keysTime_", "keysInTime_", "keysOutTime_"})
         ChangeCurveTimes(curve, kind, [&](DmeTime_t time) { return time * scale; });
 }

@@ -46,8 +46,8 @@ class CDmeChannel : public CDmeOperator {
     void GetOutputAttributes(CUtlVector<CDmAttribute*>& attributes) override;
 
     // For the keys of the log, and of the curve that an editor shows of it.
-    void ShiftSampleTimes(DmeTime_t offset);
-    void ScaleSampleTimes(float scale);
+    void ShiftSampleTimes(DmeTime_t offset, CDmeLog::MovedCurveInfos* moved = nullptr);
+    void ScaleSampleTimes(float scale, CDmeLog::MovedCurveInfos* moved = nullptr);
     void ScaleSampleValues(float offset, float scale); // v · scale + offset; float logs only
 
 private:

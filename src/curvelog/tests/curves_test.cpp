@@ -87,6 +87,10 @@ TEST(TimeSelection, FadesAtItsEdges) {
         EXPECT_FLOAT_EQ(GetTimeSelectionWeight(window, {time}), weight) << time;
         EXPECT_FLOAT_EQ(GetTimeSelectionRamp(window, {time}), weight) << time;
     }
+    const DmeTimeSelectionWindow_t hard{{100}, {100}, {200}, {200}}, moment{{100}, {100}, {100}, {100}};
+    EXPECT_EQ(GetTimeSelectionRamp(hard, {100}), 1);
+    EXPECT_EQ(GetTimeSelectionRamp(hard, {200}), 0) << "a key there holds what is outside";
+    EXPECT_EQ(GetTimeSelectionRamp(moment, {100}), 1);
     window.m_interpolatorLeft = int(EaseIn);
     EXPECT_FLOAT_EQ(GetTimeSelectionWeight(window, {150}), std::sqrt(0.5f));
     EXPECT_FLOAT_EQ(GetTimeSelectionWeight({.m_holdLeft = {0}}, {-1}), 1) << "far ends are far away";
@@ -136,6 +140,27 @@ TEST_F(LogTest, ConstantValuesStayConstant) {
         for (int time = 10; time <= 30000; time += 333) EXPECT_NEAR(log->GetValue({time}), 0.5f, 1e-4f) << time;
         for (int time = 30001; time <= 41000; time += 333) EXPECT_NEAR(log->GetValue({time}), 8, 1e-4f) << time;
     }
+}
+
+// Clips have times below 0, before their start.
+TEST_F(LogTest, NothingMovesBeforeTheLeftEdge) {
+    const CDisableUndo disableUndo;
+    const Quaternion turned = AngleQuaternion({0, 90, 0});
+    auto* positions = MakeLog<Vector>({{{1000, {10, 0, 0}}, {20000, {20, 0, 0}}}});
+    auto* rotations = MakeLog<QuaternionStorage>({{{10000, turned}, {20000, {}}}});
+    for (int type = 0; type <= int(Hold); ++type) {
+        SCOPED_TRACE(type);
+        for (CDmeLog* log : {static_cast<CDmeLog*>(positions), static_cast<CDmeLog*>(rotations)}) {
+            CDmeCurveInfo* info = log->GetOrCreateCurveInfo();
+            info->m_nDefaultCurveType = MakeCurveType(CurveInterpolation_t(type), CurveInterpolation_t(type));
+            log->SetCurveInfo(info);
+        }
+        for (const int time : {-50000, -1}) EXPECT_EQ(positions->GetValue({time}), positions->GetValue({0}));
+        for (const int time : {-50000, 0, 5000, 9999})
+            EXPECT_LT(QuaternionAngleDiff(rotations->GetValue({time}), turned), 0.1f) << time;
+    }
+    ElementCast<CDmeQuaternionCurveInfo>(rotations->m_CurveInfo)->m_RightEdgeTime = DmeTime_t{30000};
+    EXPECT_LT(QuaternionAngleDiff(rotations->GetValue({30000}), {}), 0.1f);
 }
 
 TEST_F(LogTest, EveryCurvedTypeFollowsItsCurve) {

@@ -239,6 +239,9 @@ TEST_F(LogTest, ResamplingSpacesKeysEvenly) {
     auto* empty = MakeLayer({});
     EXPECT_EQ(empty->ResampleRangeAtInterval(0.25, 0, false, {0}, {10000})->last, -1);
     EXPECT_EQ(empty->ResampleRangeAtInterval(0.25, 0, true, {0}, {10000})->last, 4);
+    auto* constant = MakeLog<float>({{{1234, 5}}});
+    constant->ResampleRangeAtInterval(0.25, 0, false, kSmallestTime, kLargestTime);
+    EXPECT_EQ(KeysOf(*constant->GetLayer(0)), (Keys{{1234, 5}}));
     EXPECT_EQ(timesOf(*empty), (std::vector{0, 2500, 5000, 7500, 10000}));
 
     auto* frames = MakeLayer({{4662, 0}, {11604, 1}});

@@ -174,6 +174,17 @@ TEST_F(LogTest, TimesOfAllLayersAndBookmarksMove) {
     EXPECT_EQ(KeysOf(*log->GetLayer(0)), (Keys{{-50, 0}, {150, 1}}));
     EXPECT_EQ(KeysOf(*log->GetLayer(1)), (Keys{{50, 0}}));
     EXPECT_EQ(log->m_Bookmarks[0][0], DmeTime_t{50});
+
+    auto* info = ElementCast<CDmeFloatCurveInfo>(log->GetOrCreateCurveInfo());
+    log->ShiftTimes({5});
+    EXPECT_EQ(info->m_RightEdgeTime, DmeTime_t{0}) << "no end";
+    info->m_RightEdgeTime = DmeTime_t{300};
+    log->ScaleTimes(0.5f);
+    EXPECT_EQ(info->m_RightEdgeTime, DmeTime_t{150});
+    log->ShiftTimes({-150});
+    EXPECT_EQ(info->m_RightEdgeTime, DmeTime_t{1}) << "0 would be no end";
+    log->ScaleTimes(-1);
+    EXPECT_EQ(info->m_RightEdgeTime, DmeTime_t{0}) << "it is on the left now";
 }
 
 TEST_F(LogTest, LayersBlendWithinASelection) {

@@ -1,6 +1,36 @@
 #include "logtest.h"
 
+#include <random>
+
 using Keys = TestKeys<float>;
+
+TEST_F(LogTest, EditsInASelectionMoveNothingOutside) {
+    const CDisableUndo disableUndo;
+    std::minstd_rand random(1);
+    const auto pick = [&](int count) { return int(random() % unsigned(count)); };
+    CTypedLogLayerSampleData<float> samples;
+    for (int time = 0; time <= 1000; time += 50) samples.m_Times.push_back({time}), samples.m_Values.push_back(100);
+    for (int i = 0; i < 300; ++i) {
+        Keys keys;
+        for (int time = pick(200); time < 1000; time += 1 + pick(300)) keys.push_back({time, float(pick(50))});
+        int edges[]{pick(1000), pick(1000), pick(1000), pick(1000)};
+        std::ranges::sort(edges);
+        if (pick(2)) edges[1] = edges[0];
+        if (pick(2)) edges[2] = edges[3];
+        if (edges[0] == edges[3]) continue;
+        const DmeTimeSelectionWindow_t window{{edges[0]}, {edges[1]}, {edges[2]}, {edges[3]}};
+        auto *layer = MakeLayer(keys), *before = MakeLayer(keys);
+        const auto range = layer->InsertTimeSelectionKeys(window);
+        const int edit = pick(3), first = range.falloffLeft, last = range.falloffRight;
+        if (edit == 0) layer->BlendInSamples(window, samples, 1);
+        if (edit == 1) layer->FilterByBinomialKernel(first, last, 1 + pick(3), window, 1);
+        if (edit == 2) layer->BlendKeysTowardSampleCurve(first, last + 1, samples.m_Times, window, 1);
+        for (int time = 0; time < 1100; ++time)
+            if (time < edges[0] || time >= edges[3])
+                ASSERT_NEAR(layer->GetValue({time}), before->GetValue({time}), 0.01f)
+                    << i << " edit " << edit << " at " << time << " " << testing::PrintToString(edges);
+    }
+}
 
 TEST_F(LogTest, FloatsAreShaped) {
     const CUndoScope undo("test");
