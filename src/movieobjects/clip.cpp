@@ -104,16 +104,13 @@ void CDmeClip::BakeTimeOffset(bool recursive) {
 }
 
 void CDmeChannelsClip::ScaleContentTimes(float scale) {
+    CDmeLog::MovedCurveInfos moved;
     for (int i = 0; i < m_Channels.Count(); ++i)
-        if (CDmeChannel* channel = m_Channels.GetElement(i)) channel->ScaleSampleTimes(scale);
+        if (CDmeChannel* channel = m_Channels.GetElement(i)) channel->ScaleSampleTimes(scale, &moved);
 }
 
 void CDmeChannelsClip::ShiftContentTimes(DmeTime_t offset) {
+    CDmeLog::MovedCurveInfos moved;
     for (int i = 0; i < m_Channels.Count(); ++i)
-        if (CDmeChannel* channel = m_Channels.GetElement(i)) channel->ShiftSampleTimes(offset);
-}
-
-void CDmeSoundClip::ScaleContentTimes(float scale) {
-    m_FadeIn = m_FadeIn * scale;
-    m_FadeOut = m_FadeOut * scale;
+        if (CDmeChannel* channel = m_Channels.GetElement(i)) channel->ShiftSampleTimes(offset, &moved);
 }

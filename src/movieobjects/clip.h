@@ -73,9 +73,9 @@ class CDmeClip : public CDmElement {
 
     // --- Changing the time frame. All that is inside keeps its place in the parent's time. ---
 
-    // Makes the scale 1, the offset 0 or another one. Recursively, the clips inside do so as well. A scale of 0 can't
-    // be taken out and changes nothing.
-    void BakeTimeScale(bool recursive);
+    // Makes the scale 1, the offset 0 or another one. Recursively, the clips inside do so as well, but for sounds. A
+    // scale of 0 can't be taken out and changes nothing.
+    virtual void BakeTimeScale(bool recursive);
     virtual void BakeTimeOffset(bool recursive);
     void SetTimeOffsetKeepingSubClips(DmeTime_t offset);
 
@@ -113,10 +113,9 @@ class CDmeSoundClip : public CDmeClip {
     bool m_bRuntimeFlag = false; // for whoever plays the clip; in no document
 
     DmeClipType_t GetClipType() const override { return DmeClipType_t::Sound; }
-    void BakeTimeOffset(bool) override {} // it is where the sound begins
-
-protected:
-    void ScaleContentTimes(float scale) override;
+    // They are how fast the sound is played, and where it begins.
+    void BakeTimeScale(bool) override {}
+    void BakeTimeOffset(bool) override {}
 };
 
 class CDmeFXClip : public CDmeClip {

@@ -103,6 +103,38 @@ TEST_F(ClipTest, BakedOffsetMovesWhatIsInside) {
     EXPECT_EQ(sound->GetStartTime().m_nTicks, 1000);
 }
 
+// At half speed, a voice begins one second into its wave.
+TEST_F(ClipTest, SoundsGoOnPlayingTheSame) {
+    for (const bool recursive : {false, true}) {
+        auto* shot = Create<CDmeClip>();
+        shot->m_TimeFrame->m_flScale = 0.5f;
+        CDmeTimeFrame* voice = AddClip(AddGroup(shot), 10000, 20000)->m_TimeFrame;
+        voice->m_Offset = DmeTime_t{10000};
+        shot->BakeTimeScale(recursive);
+        EXPECT_EQ(voice->m_Start->m_nTicks, 20000);
+        EXPECT_EQ((voice->m_Offset * voice->m_flScale).m_nTicks, 10000);
+        EXPECT_EQ(voice->m_flScale, 0.5f);
+    }
+}
+
+// Two channels whose curves share where they end.
+TEST_F(ClipTest, TheEndOfCurvesMovesAlong) {
+    auto* clip = Create<CDmeChannelsClip>();
+    clip->m_TimeFrame->m_flScale = 0.5f;
+    CDmeFloatCurveInfo* info = nullptr;
+    for (int i = 0; i < 2; ++i) {
+        auto* channel = Create<CDmeChannel>();
+        CDmeLog* log = CreateLogForAttributeType(DmAttributeType_t::Float, m_File);
+        channel->m_Log = log;
+        if (info) log->SetCurveInfo(info);
+        info = ElementCast<CDmeFloatCurveInfo>(log->GetOrCreateCurveInfo());
+        clip->m_Channels.AddToTail(channel->GetHandle());
+    }
+    info->m_RightEdgeTime = DmeTime_t{40000};
+    clip->BakeTimeScale(false);
+    EXPECT_EQ(info->m_RightEdgeTime->m_nTicks, 80000);
+}
+
 TEST_F(ClipTest, FilmClipsTakeTheirOwnTimesAlong) {
     auto* film = Create<CDmeFilmClip>();
     film->m_FadeIn = DmeTime_t{50};
