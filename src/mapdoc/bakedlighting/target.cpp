@@ -27,8 +27,10 @@ BakedLightingType ByGame() {
 }
 
 MapTriangles_t PlaceInWorld(MapTriangles_t lit, const matrix3x4_t& toWorld) {
+    matrix3x4_t forNormals; // scaling turns them the other way
+    if (!MatrixInverseTranspose(toWorld, forNormals)) forNormals = toWorld;
     for (Vector& position : lit.positions) position = toWorld.TransformVector(position);
-    for (Vector& normal : lit.normals) normal = VectorNormalized(toWorld.RotateVector(normal));
+    for (Vector& normal : lit.normals) normal = VectorNormalized(forNormals.RotateVector(normal));
     return lit;
 }
 

@@ -31,7 +31,7 @@ float GetLightPatternBrightness(TextView pattern, float time) {
     if (letters.empty()) return 1;
     const double t = std::max(double(time), 0.0) * 10, letter = std::floor(t);
     const auto brightness = [&](double i) {
-        return (letters[size_t(std::fmod(i, double(letters.size())))] - 'a') / 12.0;
+        return std::max(letters[size_t(std::fmod(i, double(letters.size())))] - 'a', 0) / 12.0;
     };
     return float(std::lerp(brightness(letter), brightness(letter + 1), t - letter));
 }

@@ -1,6 +1,7 @@
 // What a light can reach, found by sending rays from it into the scene.
 
 #include "mapdoc/lights/lights.h"
+#include "mapdoc/rayflags.h"
 #include "maplights/barnlight_evaluation.h"
 #include "mathlib/halton.h"
 #include "morv0/logging.h"
@@ -145,7 +146,7 @@ OrientedBox_t FitOrientedBox(std::span<const Vector> points) {
 static LightVolume_t TraceVolume(const std::vector<LightRay>& rays, const RayTracingEnvironment& scene, float range,
                                  const AABB_t& source) {
     std::vector<RayHit> hits(rays.size());
-    RayTracingBatch batch;
+    RayTracingBatch batch{.excludeFlags = MAPRAY_HIDDEN | MAPRAY_NO_BAKED_SHADOWS};
     for (size_t i = 0; i < rays.size(); ++i) scene.AddRayToBatch(batch, rays[i].start, rays[i].end, &hits[i]);
     scene.FlushRayBatch(batch);
 

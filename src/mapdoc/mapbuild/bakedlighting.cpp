@@ -3,6 +3,7 @@
 #include "iface/globals.h"
 #include "iface/resourcesystem.h"
 #include "iface/scenesystem.h"
+#include "mapdoc/instances/instance.h"
 #include "mapdoc/lights/lighthelpers.h"
 #include "mapdoc/worldraytrace.h"
 #include "pathtrace/sceneinfo.h"
@@ -32,6 +33,27 @@ template <class Emit> static void ForEachBakedLight(const CMapWorld& world, bool
     }
 }
 
+// --- Helpers that stand for the whole map ---------------------------------------------------------------
+
+namespace {
+
+template <class Helper> struct SeenHelper {
+    const Helper* helper = nullptr; // null: there is none
+    matrix3x4_t toMap{};            // from the world of its node
+};
+
+} // namespace
+
+// That of the map itself, or else the first one that is seen in an instance or a prefab.
+template <class Helper> static SeenHelper<Helper> FindSeenHelper(const CMapWorld& world) {
+    if (const auto* own = FindHelperInTree<Helper>(world)) return {own};
+    for (const SeenNode_t& seen : world.GatherDescendantsWithInstancePaths())
+        if (const auto* helper = seen.node->IsVisible() ? seen.node->template FindHelper<Helper>() : nullptr)
+            if (std::ranges::all_of(seen.path, &CMapInstance::IsVisible))
+                return {helper, GetInstancePathTransform(seen.path, seen.node)};
+    return {};
+}
+
 // --- The sky --------------------------------------------------------------------------------------------
 
 namespace {
@@ -45,15 +67,15 @@ struct SkySettings {
 } // namespace
 
 // The sky is named by its material, or by an entity that has it and turns it.
-static SkySettings FindSky(const CBakeSkyLightHelper& helper) {
+static SkySettings FindSky(const CBakeSkyLightHelper& helper, const matrix3x4_t& toMap) {
     const float brightness = helper.GetTextureBrightness();
-    SkySettings sky{helper.GetKeys().m_Texture, {}, {brightness, brightness, brightness}};
+    SkySettings sky{helper.GetKeys().m_Texture, toMap, {brightness, brightness, brightness}};
     const CMapWorld* world = sky.material.IsEmpty() ? nullptr : helper.GetOwnerNode()->GetOwningWorld();
     const CUtlVector<CMapGameDataNode*> entities =
         world ? world->FindEntitiesByName(sky.material.c_str()) : CUtlVector<CMapGameDataNode*>();
     if (entities.empty()) return sky;
     sky.material = entities[0]->GetKeyValue("skyname") ? entities[0]->GetKeyValue("skyname") : "";
-    sky.transform = entities[0]->GetTransformMatrix();
+    ConcatTransforms(toMap, entities[0]->GetTransformMatrix(), sky.transform);
     if (const auto* box = entities[0]->FindHelper<CSkyboxHelper>())
         for (int i = 0; i < 3; ++i) sky.scale[i] *= box->m_vTint[i] * box->m_flTintScale;
     return sky;
@@ -69,8 +91,8 @@ void BuildPathTraceScene(CMapWorld& world, CPathTraceSceneInfoBase& scene, const
             const bool hasShadow = bake.m_nBakedShadowIndex >= 0 && bake.m_nBakedShadowIndex < 8;
             scene.AddLight(light, mode, hasShadow ? uint8_t(bake.m_nBakedShadowIndex) : PATHTRACE_NO_SHADOW_INDEX);
         });
-    if (const CBakeSkyLightHelper* helper = FindHelperInTree<CBakeSkyLightHelper>(world)) {
-        const SkySettings sky = FindSky(*helper);
+    if (const auto [helper, toMap] = FindSeenHelper<CBakeSkyLightHelper>(world); helper) {
+        const SkySettings sky = FindSky(*helper, toMap);
         if (!sky.material.IsEmpty() && scene.LoadSky(sky.material, helper->GetKeys().m_flSunLightMinBrightness)) {
             scene.SetSkyTransform(sky.transform);
             scene.ScaleSkyColor(sky.scale);
@@ -81,7 +103,7 @@ void BuildPathTraceScene(CMapWorld& world, CPathTraceSceneInfoBase& scene, const
         scene.m_flSkyDirectScale = helper->GetDirectScale();
         scene.ApplySkyAmbientBounce(helper->GetAmbientBounceColor());
     }
-    if (const auto* occlusion = FindHelperInTree<CBakeAmbientOcclusionHelper>(world)) {
+    if (const auto* occlusion = FindSeenHelper<CBakeAmbientOcclusionHelper>(world).helper) {
         const std::array<float, 3>& values = occlusion->m_Values;
         scene.SetAmbientOcclusion(occlusion->m_nMode, values[0], values[1], values[2], occlusion->m_nFlag);
     }
@@ -90,8 +112,8 @@ void BuildPathTraceScene(CMapWorld& world, CPathTraceSceneInfoBase& scene, const
 
 // --- For others -----------------------------------------------------------------------------------------
 
-static void WriteSky(const CBakeSkyLightHelper& helper, KeyValues3& table) {
-    const SkySettings sky = FindSky(helper);
+static void WriteSky(const CBakeSkyLightHelper& helper, const matrix3x4_t& toMap, KeyValues3& table) {
+    const SkySettings sky = FindSky(helper, toMap);
     const auto write = [&table](const char* name, const auto& vector) {
         table.SetMemberFloatArray(name, {&vector.x, sizeof(vector) / sizeof(float)});
     };
@@ -131,7 +153,7 @@ static void WriteLight(BarnLightDesc_t light, uint8_t mode, const LightBakeSetti
 void WriteBakedLighting(const CMapWorld& world, KeyValues3& table) {
     KeyValues3& sky = *table.FindOrCreateMember("ibl");
     sky.SetToEmptyTable();
-    if (const CBakeSkyLightHelper* helper = FindHelperInTree<CBakeSkyLightHelper>(world)) WriteSky(*helper, sky);
+    if (const auto [helper, toMap] = FindSeenHelper<CBakeSkyLightHelper>(world); helper) WriteSky(*helper, toMap, sky);
     KeyValues3& lights = *table.FindOrCreateMember("lights");
     lights.SetToEmptyArray();
     std::unordered_map<int, int> lightsOfShadow; // each shadow texture numbers its lights

@@ -223,7 +223,7 @@ struct LitModel final : IMapModelInstance {
     void HitTest(CHitTestQuery&, void*) override {}
     bool WantsBakedLighting() const override { return false; }
     MapModelVertices_t GetVertices(int, int) const override {
-        return {{{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, {{0, 0, 1}, {0, 0, 1}, {0, 0, 1}}, {0, 1, 2, 9}, {}, {}};
+        return {{{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, {{0, 0, 1}, {0, 0, 1}, {0.6f, 0, 0.8f}}, {0, 1, 2, 9}, {}, {}};
     }
     void SetVertexField(const char*, int, int drawCall, const char* name, std::span<const Vector4D> values) override {
         EXPECT_EQ(drawCall, 1);
@@ -264,6 +264,9 @@ TEST_F(ModelLightTest, ModelsAreLitAtTheVerticesThatReadIt) {
     ASSERT_EQ(lit.positions.Count(), 3);
     EXPECT_EQ(lit.positions[1], Vector(11, 0, 0));
     EXPECT_EQ(target.GetGeometryPositions().Count(), 3);
+    m_pProp->SetScales({1, 1, 4}); // a steep roof looks to the side
+    ExpectNear(target.GetVertexPositionsAndNormals().normals[2], VectorNormalized({0.6f, 0, 0.2f}));
+    m_pProp->SetScales({1, 1, 1});
 
     const std::vector<Vector4D> lighting(3, {1, 0, 0, 1}), tooMany(6);
     EXPECT_FALSE(target.PreviewVertexLighting(tooMany) || target.StoreVertexLighting(tooMany));

@@ -1,4 +1,5 @@
 #include "mapdoc/lights/lighthelpers.h"
+#include "mapdoc/rayflags.h"
 #include "mapdoc/tests/testmap.h"
 #include "raytrace/raytrace.h"
 #include "standin_render/renderer.h"
@@ -81,6 +82,11 @@ TEST_F(LightTest, AWallEndsTheVolume) {
     EXPECT_NEAR(volume->bounds.m_vMinBounds.x, -100, 0.5f);
     EXPECT_NEAR(volume->minRange, 50, 0.5f);
     EXPECT_NEAR(volume->maxRange, 100.06f, 0.1f);
+    for (const uint32_t flags : {MAPRAY_HIDDEN, MAPRAY_NO_BAKED_SHADOWS}) {
+        scene.m_nFlags = flags;
+        EXPECT_NEAR(ComputeLightVolume({light, {}}, scene)->minRange, 100, 0.5f) << "a wall without shadows";
+    }
+    scene.m_nFlags = 0;
     light->SetKeyValue("castshadows", "0");
     EXPECT_FALSE(ComputeLightVolume({light, {}}, scene));
 
@@ -107,6 +113,7 @@ TEST(LightVolume, BoxesAreTurnedWithTheirPoints) {
 TEST(LightHelper, LightsFlickerAndFade) {
     EXPECT_NEAR(GetLightPatternBrightness(GetLightStylePattern(2), 0.05f), 0.0417f, 1e-4f);
     EXPECT_EQ(GetLightPatternBrightness("m", 123), 1);
+    EXPECT_EQ(GetLightPatternBrightness("M ", 0.05f), 0);
     EXPECT_EQ(GetLightFade(-1, 1000), (LightFade_t{999, 1000}));
     EXPECT_EQ(GetLightFade(5, 0), LightFade_t());
 }

@@ -79,6 +79,29 @@ TEST_F(MapBuildTest, AnEntityMayTurnTheSky) {
     EXPECT_THAT(scale, testing::ElementsAre(2, 1, 0));
 }
 
+TEST_F(MapBuildTest, ThePrefabThatKeepsTheSunHasTheSkyToo) {
+    Make("light_environment", {{"skycolor", "255 0 0"}, {"skytexture", "noon"}});
+    Make("env_sky", {{"targetname", "noon"}, {"skyname", "materials/noon.kmat"}})->SetOrigin({7, 0, 0});
+    SaveText(m_Map, "maps/sky.kmap");
+    ASSERT_TRUE(m_Map.NewMap("maps/level.kmap"));
+    auto* prefab = m_Map.CreateNode<CMapPrefab>("");
+    prefab->SetTargetMapPath("maps/sky.kmap");
+    prefab->SetOrigin({100, 0, 0});
+    m_Map.FrameUpdate();
+    for (CMapEntity* entity : prefab->GetTarget()->GetAllChildrenOfType<CMapEntity>())
+        if (entity->GetKeyValue("skycolor")) entity->AttachHelper(std::make_unique<CBakeSkyLightHelper>());
+    for (const bool isVisible : {true, false}) {
+        prefab->SetForceHidden(!isVisible);
+        KeyValues3 table(KV3BasicType::Table);
+        WriteBakedLighting(*m_Map.GetWorld(), table);
+        const KeyValues3& sky = *table.FindMember("ibl");
+        EXPECT_STREQ(sky.GetMemberString("material"), isVisible ? "materials/noon.kmat" : "");
+        float transform[12] = {};
+        EXPECT_EQ(sky.FindMember("transform") && sky.FindMember("transform")->GetFloatArray(transform), isVisible);
+        EXPECT_EQ(transform[3], isVisible ? 107 : 0);
+    }
+}
+
 TEST_F(MapBuildTest, ProvidersAnswerForTheirNodes) {
     CMapEntity* lamp = Make("light_lamp", {{"lightgroup", "blue"}});
     CMapEntity* hidden = Make("light_omni", {});
