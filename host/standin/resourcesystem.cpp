@@ -136,7 +136,7 @@ private:
     // Null when whoever loads such a resource couldn't use it.
     void* Load(ResourceData& data, const std::string& name) {
         ISchemaSystem& schema = *m_Host.Get<ISchemaSystem>();
-        const std::string_view type = GetFileExtension(name);
+        const std::string type = GetFileExtension(name);
         if (type == "kmdl") {
             data.model = MakeObject<IModelResource>(schema, "CModelResource", name.c_str(), data.bytes, name.c_str());
             return data.model ? data.model->GetData() : nullptr;

@@ -43,9 +43,9 @@ ECopyRenameState CCopyRename_Base::UpdateState() {
         if (step.next == step.children.Count()) {
             step.handler->m_nState = step.state;
             done.insert(step.handler);
+            const bool isComplete = step.state == ECopyRenameState::Complete;
             path.pop_back();
-            if (!path.empty() && step.state != ECopyRenameState::Complete)
-                path.back().state = ECopyRenameState::Incomplete;
+            if (!path.empty() && !isComplete) path.back().state = ECopyRenameState::Incomplete;
             continue;
         }
         CCopyRename_Base* child = step.children[step.next++];
