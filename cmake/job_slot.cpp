@@ -1,11 +1,12 @@
-// Runs a command as soon as one of this machine's eight places is free, so that builds running side by side use no
-// more compilers than one build would. A place is a lock on a file; the command keeps the open file and with it the
-// lock, which ends with the command however that ends.
+// Runs a command as soon as one of this machine's places is free, of which it has one for each core: builds running
+// side by side so use no more compilers than one build would. A place is a lock on a file; the command keeps the open
+// file and with it the lock, which ends with the command however that ends.
 //
 //   JOB_SLOTS=FOLDER job_slot COMMAND…      FOLDER holds the lock files; without it nobody waits
 //   JOB_SLOTS=FOLDER job_slot -1 COMMAND…   waits for no place, but for other builds that make the same "-o FILE": the
 //                                           compiler's cache then has it already
 
+#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -13,18 +14,18 @@
 #include <string>
 #include <string_view>
 #include <sys/file.h>
+#include <thread>
 #include <unistd.h>
-
-constexpr int kPlaces = 8;
 
 static int OpenLock(const std::string& path) { return open(path.c_str(), O_RDWR | O_CREAT | O_NOFOLLOW, 0600); }
 
 static void WaitForPlace(const std::string& folder) {
     // Whoever holds the queue looks for a free place; all others sleep until it is their turn.
+    const int places = std::max(1u, std::thread::hardware_concurrency()); // 0 where that isn't known
     const int queue = OpenLock(folder + "/queue");
     flock(queue, LOCK_EX);
     for (bool placed = false; !placed;) {
-        for (int place = 0; place < kPlaces && !placed; ++place) {
+        for (int place = 0; place < places && !placed; ++place) {
             const int file = OpenLock(folder + "/" + std::to_string(place));
             placed = file < 0 || flock(file, LOCK_EX | LOCK_NB) == 0; // a folder that is gone stops no build
             if (!placed) close(file);
