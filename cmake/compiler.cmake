@@ -8,9 +8,12 @@ set(CMAKE_C_VISIBILITY_PRESET hidden)
 set(CMAKE_VISIBILITY_INLINES_HIDDEN ON)
 
 set(DEBUGGER OFF CACHE BOOL "Build for a debugger: each line as it stands, and all variables")
+set(SANITIZE "" CACHE STRING "Sanitizers to build with, as -fsanitize takes them")
 set(optimization -O2 -g1)
 if(DEBUGGER)
     set(optimization -O0 -g)
+elseif(SANITIZE)
+    set(optimization -O1 -g1) # more would remove some wrong reads before they can be seen
 endif()
 
 # Results must repeat on every machine: no contraction to fused instructions, and never -ffast-math.
@@ -20,9 +23,10 @@ add_compile_options(${optimization} -fPIC -msse4.1 -mcx16 -ffp-contract=off -Wal
 add_link_options(-fuse-ld=mold)
 include_directories(platform public host src)
 
-set(SANITIZE "" CACHE STRING "Sanitizers to build with, as -fsanitize takes them")
 if(SANITIZE)
     add_compile_options(-fsanitize=${SANITIZE} -fno-sanitize-recover=all -fno-omit-frame-pointer)
+    # Also watch the memory that a vector has, but doesn't use.
+    add_compile_definitions(_GLIBCXX_SANITIZE_VECTOR _GLIBCXX_ASSERTIONS)
     add_link_options(-fsanitize=${SANITIZE} -Wl,--compress-debug-sections=zlib)
     # Programs that can lie anywhere in memory list each address that the sanitizers' texts hold. With these lists, and
     # debug information as it comes, the tests take 20 GB instead of 12.
