@@ -2,7 +2,6 @@
 
 set(CMAKE_FIND_PACKAGE_TARGETS_GLOBAL ON)
 
-find_package(benchmark REQUIRED)                          # benchmark::benchmark
 find_package(JPEG REQUIRED)                               # JPEG::JPEG
 find_package(Protobuf REQUIRED)                           # protobuf::libprotobuf
 find_package(Qt5 REQUIRED COMPONENTS Core Gui Widgets)    # Qt5::Core, Qt5::Gui, Qt5::Widgets
@@ -14,6 +13,11 @@ if(SANITIZE)
     add_subdirectory(/usr/src/googletest ${CMAKE_BINARY_DIR}/googletest EXCLUDE_FROM_ALL)
 else()
     find_package(GTest REQUIRED)                          # GTest::gtest, GTest::gmock
+endif()
+
+option(BENCHMARKS "Also build the benchmarks, which compare with libraries that nothing else needs")
+if(BENCHMARKS)
+    find_package(benchmark REQUIRED)                      # benchmark::benchmark
 endif()
 
 find_package(PkgConfig REQUIRED)
