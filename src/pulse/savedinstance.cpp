@@ -64,8 +64,8 @@ static std::vector<RestoredRegister> FindRegisters(const CPulse_Chunk& chunk, in
     return found;
 }
 
-// Of the places where cursors wait at a node, the one whose registers are those that were saved. Where several are
-// alike, the frame's number tells.
+// Of the places where cursors wait at a node, one that reads all that was saved. Where several do, the frame's number
+// tells, and in old states which one reads nothing else. A node that was added since may read more.
 static const PulseWaitingPlace_t& ChoosePlace(const CPulseGraphDef& definition,
                                               const std::vector<PulseWaitingPlace_t>& places,
                                               const KeyValues3& stored) {
@@ -81,7 +81,8 @@ static const PulseWaitingPlace_t& ChoosePlace(const CPulseGraphDef& definition,
                 // Old states lack the values that only a loop leads back to.
                 if (!found.value && chunk->m_Registers[found.number].IsLiveAt(place.instruction)) ++missing;
             }
-        return std::pair(missing + registers.GetMemberCount() - int(used.size()), &place - places.data() != number);
+        const int unread = registers.GetMemberCount() - int(used.size());
+        return std::tuple(unread, &place - places.data() != number, missing);
     });
 }
 

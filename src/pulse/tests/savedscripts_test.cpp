@@ -18,7 +18,7 @@ struct Line {
 };
 using Script = std::vector<std::vector<Line>>; // chunk 0 is "Go", and calls the others
 
-constexpr int kVariables = 4;
+constexpr int kVariables = 4, kAdded = 40; // the register of an added node
 
 // Loops always wait, so that none runs for ever.
 Script MakeScript(unsigned seed) {
@@ -56,7 +56,7 @@ Script MakeScript(unsigned seed) {
     return script;
 }
 
-// With `added`, each chunk has one instruction more, in its middle.
+// With `added`, each chunk has a node more in its middle, whose value matters up to the end.
 std::string MakeText(const Script& script, bool added) {
     std::string cells, bindings, calls, chunks;
     int cellCount = 1, bindingCount = 0, callCount = 0;
@@ -80,7 +80,8 @@ std::string MakeText(const Script& script, bool added) {
         std::map<int, int> waitCells;
         for (int i = 0; i < int(lines.size()); ++i) {
             const Line& line = lines[i];
-            if (added && i == middle) ids += "5, ", code += "{ m_nCode = \"NOP\" } ";
+            if (added && i == middle)
+                ids += "5, ", code += "{ m_nCode = \"SET_REGISTER_LIT_INT\" m_nReg0 = " + number(kAdded) + " } ";
             if (line.writes >= int(registers.size())) registers.resize(line.writes + 1);
             if (line.writes >= 0) registers[line.writes].written = place(i);
             if (line.reads >= 0) registers[line.reads].lastRead = place(i);
@@ -119,7 +120,7 @@ std::string MakeText(const Script& script, bool added) {
                 invoke(waitCells[line.node], "Wait", "flDurationSec = 0");
                 break;
             case Step::Call:
-                registers[line.writes].name = "retval";
+                if (line.writes >= 0) registers[line.writes].name = "retval";
                 calls += "{ m_PortName = \"Call\" m_nEditorNodeID = " + number(line.node) +
                          " m_CallMethodID = " + number(line.number + 1) +
                          " m_RegisterMap = { m_Inparams = { x = 0 y = " + number(line.reads) +
@@ -127,6 +128,10 @@ std::string MakeText(const Script& script, bool added) {
                 code += "{ m_nCode = \"PULSE_CALL_SYNC\" m_nDestInstruction = 0 m_nChunk = " + number(line.number) +
                         " m_nCallInfoIndex = " + number(callCount++) + " } ";
             }
+        }
+        if (added) {
+            registers.resize(kAdded + 1);
+            registers[kAdded] = {.written = middle, .lastRead = int(lines.size())};
         }
         chunks += "{ m_InstructionEditorIDs = [ " + ids + "] m_Instructions = [ " + code + "] m_Registers = [ ";
         for (size_t r = 0; r < registers.size(); ++r)
@@ -225,6 +230,21 @@ TEST_F(SavedScripts, KeepWhatALoopReadsAgain) {
                          {.step = Step::SetVariable, .reads = 2},
                          {.ways = {1}, .node = 12}}};
     EXPECT_EQ(Run(blinks, Interruption::Saved).substr(0, 24), "13123 10123 13123 10123 ");
+}
+
+// The method at node 30 is called behind two wires. The added node is on the second one.
+TEST_F(SavedScripts, KeepTheirWireWhenItGetsANode) {
+    const Script calls{{{.step = Step::Literal, .writes = 1},
+                        {.ways = {2}, .node = 32},
+                        {.step = Step::Call, .reads = 1, .number = 1, .node = 30},
+                        {.step = Step::SetVariable, .reads = 1, .number = 0},
+                        {.step = Step::Call, .reads = 1, .number = 1, .node = 30},
+                        {.step = Step::SetVariable, .reads = 1, .number = 1},
+                        {.ways = {7}, .node = 31},
+                        {.step = Step::Return, .reads = 1}},
+                       {{.ways = {1}, .node = 20}, {.step = Step::Return, .reads = 1}}};
+    EXPECT_EQ(Run(calls, Interruption::None), "0123 10123 101023 101023 ");
+    EXPECT_EQ(Run(calls, Interruption::Reloaded), "0123 10123 101023 101023 ");
 }
 
 // Both methods wait at the node 20. States once didn't say where the cursor came from.
