@@ -202,6 +202,7 @@ void CMapTrelTileGrid::PrepareForCompile() {
     for (int i = 0; i < GetLayerCount(); ++i)
         if (i != active) ExportLayer(i);
     if (active >= 0) ExportLayer(active);
+    CloseTiles(); // else rays would meet them beside their copies, and their lamps would shine twice
     if (m_bCompileAsOverride && !GetBaseMap().IsEmpty()) // which has the markup
         return document->GetWorld()->SetOverriddenMap(GetBaseMap());
     auto* markup = document->CreateNode<CMapTrelGridnavMarkup>("");

@@ -27,6 +27,10 @@ void CMapTileGrid::OnAddedToMapDoc(CMapDoc* document) {
 
 void CMapTileGrid::OnRemovedFromMapDoc(CMapDoc* document) {
     CMapNode::OnRemovedFromMapDoc(document);
+    CloseTiles();
+}
+
+void CMapTileGrid::CloseTiles() {
     CMapTileGrid::ClearInstances();
     InitCells(nullptr);
     m_TileWorld.Close();

@@ -84,6 +84,7 @@ protected:
     void SetDimensions(int, int) override {}
     void CopyGridDataFrom(IGridData* source, bool isOtherSize) override;
     virtual void UpdateVisibility(); // of what is in the grid's world
+    virtual void CloseTiles();       // with that world
 
     CTileGridDimensions m_Grid;
 

@@ -177,11 +177,15 @@ void CMapTrelTileGrid::OnAddedToMapDoc(CMapDoc* document) {
 
 void CMapTrelTileGrid::OnRemovedFromMapDoc(CMapDoc* document) {
     m_pBaseMap.reset();
+    CMapTileGrid::OnRemovedFromMapDoc(document);
+}
+
+void CMapTrelTileGrid::CloseTiles() {
     for (size_t cell = 0; cell < m_IsPainted.size(); ++cell) RemovePaint(int(cell));
     m_Objects.clear();
     m_Grass.clear(); // with the grid's world
     m_pShown = nullptr;
-    CMapTileGrid::OnRemovedFromMapDoc(document);
+    CMapTileGrid::CloseTiles();
 }
 
 void CMapTrelTileGrid::OnAttributeChanged(CDmAttribute* attribute) {

@@ -125,6 +125,7 @@ protected:
     void CopyGridDataFrom(IGridData*, bool) override {} // the layers say it all
     void SetCellCount(int count) override;
     void UpdateVisibility() override;
+    void CloseTiles() override;
 
 private:
     using Path = CDmMemberVar<CUtlSymbolLarge> CMapTrelTileGrid::*;

@@ -400,6 +400,10 @@ void CMapTileMesh::OnAddedToMapDoc(CMapDoc* document) {
 
 void CMapTileMesh::OnRemovedFromMapDoc(CMapDoc* document) {
     CMapMesh::OnRemovedFromMapDoc(document);
+    CloseTiles();
+}
+
+void CMapTileMesh::CloseTiles() {
     m_Tiles.clear();
     m_TileSetMaps.clear();
     m_TileWorld.Close();
@@ -451,10 +455,12 @@ bool CMapTileMesh::AreCoveredFacesHidden() const {
 void CMapTileMesh::PrepareForCompile() {
     const CUndoScope undo("Prepare Tile Mesh");
     const CUtlVector<FaceHandle_t> faces = m_Mesh.GetAllFaces();
-    if (GetEditorOptions().m_BuildMap.m_bBuildOnlyBaseTileGometry)
-        return SetFaceFlags(m_Mesh, faces, MAPFACE_HIDDEN_FOR_BUILD, false);
+    const bool buildsTiles = !GetEditorOptions().m_BuildMap.m_bBuildOnlyBaseTileGometry;
     for (const FaceHandle_t face : faces)
-        if (const CTileInstanceSet* tiles = GetTiles(face)) tiles->CollapseToGroup(*GetParent());
+        if (const CTileInstanceSet* tiles = buildsTiles ? GetTiles(face) : nullptr)
+            tiles->CollapseToGroup(*GetParent());
+    CloseTiles(); // else rays would meet them beside their copies, and their lamps would shine twice
+    if (!buildsTiles) SetFaceFlags(m_Mesh, faces, MAPFACE_HIDDEN_FOR_BUILD, false);
 }
 
 void CMapTileMesh::ComputeOwnBounds(AABB_t& world, AABB_t& local) const {

@@ -164,7 +164,7 @@ public:
     void PostSaveToFile() override;
     void PostLoadFromFile() override;
     void ProcessResources(IMapResourceReplacementTable& table) override;
-    void PrepareForCompile() override; // copies of the tiles, beside the mesh
+    void PrepareForCompile() override; // puts copies beside the mesh in place of the tiles
 
 private:
     class CMeshListener;
@@ -178,6 +178,7 @@ private:
         return m_SelectedFaces.contains(face) ? 1 : GetSelectionState();
     }
     void PlaceFace(FaceHandle_t face);
+    void CloseTiles(); // and what they come from
     void ApplyMaterialSet(const TileMeshFace_t& face, const CTileInstanceSet& tiles) const;
     void SaveFaces(CDmeTileMesh& element) const;
     void RenameStoredPlaces(std::span<const FaceHandle_t> before) const;

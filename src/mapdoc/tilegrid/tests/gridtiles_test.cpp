@@ -448,6 +448,9 @@ TEST_F(GridTilesTest, IsBuiltInsideOfPrefabsToo) {
         const CMapWorld& world = *built.GetWorld();
         EXPECT_EQ(world.GetAllChildrenOfType<CMapMesh>(MAPWALK_SKIP_WORLDS).Count(), 16);
         EXPECT_EQ(world.GetAllChildrenOfType<CMapTrelGridnavMarkup>().Count(), 1);
+        const Vector above[] = {grid->GetOrigin() + Vector(100, 100, 1000)};
+        const auto hits = TraceRaysAlongDirection(built.GetWorld()->GetRayTracing().Update(), {0, 0, -1}, above, 1);
+        EXPECT_EQ(hits[0].size(), 4u) << "one for each ray: only the copies are there";
     }
 }
 

@@ -88,6 +88,7 @@ struct TileMeshTest : MapDocTest {
             for (int edge = 5; edge < 9; ++edge)
                 tile->GetPropertyValues().SetValue("mesh_edge_connectivity", edge, row.edge);
             tiles.CreateNode<CMapNode>("stone", tile);
+            tiles.CreateNode<CMapGameDataNode>("", tile)->SetGameClassName("light_lamp");
             auto* mesh = tiles.CreateNode<CMapMesh>("", tile);
             mesh->GetPolyMesh() = MakeGrid(1, 1);
             AssignMaterialToFaces(mesh->GetPolyMesh(),
@@ -101,6 +102,12 @@ struct TileMeshTest : MapDocTest {
         mesh->GetPolyMesh() = MakeGrid(width, 1);
         EnsureStandardStreams(mesh->GetPolyMesh());
         return mesh;
+    }
+    static size_t CountLamps(const CMapDoc& map) { // at all places where one sees them
+        size_t count = 0;
+        for (const CMapNode* lamp : map.GetWorld()->FindEntitiesByClass("light_lamp", CMapWorld::FIND_IN_PREFABS))
+            count += lamp->GetInstancePaths(MapPaths::Visible).size();
+        return count;
     }
     static std::string GetTileName(const CMapTileMesh& mesh, int face) {
         const CTileInstanceSet* tiles = mesh.GetTiles(mesh.GetPolyMesh().GetAllFaces()[face]);
@@ -514,35 +521,43 @@ TEST_F(TileMeshTest, TilesAreBuiltAsTheyAreDrawn) {
         options.m_BuildMap.m_bBuildOnlyBaseTileGometry = !buildsTiles;
         ASSERT_TRUE(built.LoadMapFile("maps/test.kmap"));
         auto* mesh = ElementCast<CMapTileMesh>(built.GetWorld()->GetAllChildrenOfType<CMapTileMesh>()[0]);
+        const CUtlVector<FaceHandle_t> faces = mesh->GetPolyMesh().GetAllFaces();
+        struct Drawn_t {
+            CUtlString material;
+            std::vector<Vector> corners;
+        };
+        std::vector<Drawn_t> drawn;
+        for (const FaceHandle_t face : faces) {
+            const CMapPrefabSubInstance* tile = mesh->GetTiles(face)->GetNodes()[0];
+            const CPolygonMesh& shown = mesh->GetTiles(face)->GetMeshes()[0].mesh->GetPolyMesh();
+            std::vector<Vector> corners(shown.GetPositions().begin(), shown.GetPositions().end());
+            // The one beside the moved corner isn't bent, and lies where the face is.
+            const TileDeformation_t& bend = *tile->GetDeformation();
+            DeformPoints(bend.frame, bend.intoTile, bend.back, corners);
+            for (Vector& corner : corners) corner = tile->GetContentTransform().TransformVector(corner);
+            drawn.push_back({shown.GetMaterialName(0), std::move(corners)});
+        }
+        EXPECT_EQ(CountLamps(built), 2u);
         mesh->PrepareForCompile();
+        EXPECT_EQ(CountLamps(built), buildsTiles ? 2u : 0u);
         options.m_View3D.m_bShowMeshTiles = options.m_General.m_bLockingTextures = true;
         options.m_BuildMap.m_bBuildOnlyBaseTileGometry = false;
 
         const auto meshes = built.GetWorld()->GetAllChildrenOfType<CMapMesh>(MAPWALK_SKIP_WORLDS);
-        for (const FaceHandle_t face : mesh->GetPolyMesh().GetAllFaces())
-            EXPECT_EQ(IsFaceVisible(mesh->GetPolyMesh(), face), !buildsTiles);
+        for (const FaceHandle_t face : faces) EXPECT_EQ(IsFaceVisible(mesh->GetPolyMesh(), face), !buildsTiles);
         ASSERT_EQ(meshes.Count(), buildsTiles ? 3 : 1);
         if (!buildsTiles) continue;
         for (int i = 0; i < 2; ++i) {
-            const FaceHandle_t face = mesh->GetPolyMesh().GetAllFaces()[i];
-            const ShownMesh_t shown = mesh->GetTiles(face)->GetMeshes()[0];
-            const CMapPrefabSubInstance* tile = mesh->GetTiles(face)->GetNodes()[0];
             const CMapMesh& copy = *meshes[i + 1];
-            EXPECT_STREQ(copy.GetPolyMesh().GetMaterialName(0), shown.mesh->GetPolyMesh().GetMaterialName(0));
+            EXPECT_STREQ(copy.GetPolyMesh().GetMaterialName(0), drawn[size_t(i)].material);
             EXPECT_EQ(copy.GetRenderColor(), i == 0 ? Color(255, 0, 0, 255) : Color(255, 255, 255, 255));
             const std::string place = FormatFullIDPath({meshes[i + 1], {}});
             const auto& stored = built.GetRootElement()->m_NodeInstanceData;
             EXPECT_EQ(place == stored.GetElement(stored.Count() - 1)->GetName(), i == 0);
-            // The one beside the moved corner isn't bent, and lies where the face is.
-            std::vector<Vector> drawn(shown.mesh->GetPolyMesh().GetPositions().begin(),
-                                      shown.mesh->GetPolyMesh().GetPositions().end());
-            const TileDeformation_t& bend = *tile->GetDeformation();
-            DeformPoints(bend.frame, bend.intoTile, bend.back, drawn);
-            for (size_t point = 0; point < drawn.size(); ++point) {
-                const Vector expected = tile->GetContentTransform().TransformVector(drawn[point]),
-                             position =
-                                 copy.GetTransformMatrix().TransformVector(copy.GetPolyMesh().GetPositions()[point]);
-                EXPECT_LT((position - expected).Length(), 0.001f) << i << " " << point;
+            for (size_t point = 0; point < drawn[size_t(i)].corners.size(); ++point) {
+                const Vector position =
+                    copy.GetTransformMatrix().TransformVector(copy.GetPolyMesh().GetPositions()[point]);
+                EXPECT_LT((position - drawn[size_t(i)].corners[point]).Length(), 0.001f) << i << " " << point;
             }
         }
     }
