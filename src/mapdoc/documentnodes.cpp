@@ -30,7 +30,10 @@ void CMapDoc::ActivateNodeTree(CMapNode* top) {
 void CMapDoc::DeactivateNodeTree(CMapNode* top) {
     if (!m_BoundsListeners.empty()) AddDirtyPlaces(*top);
     const auto deactivate = [this](auto& self, CMapNode& node) -> void {
-        node.ForEachChildNode([&](CMapNode& child) { self(self, child); });
+        const std::vector<DmElementHandle_t> children(node.m_Children.begin(), node.m_Children.end());
+        for (const DmElementHandle_t handle : children) // one may let go of another
+            if (auto* child = g_pDataModel->GetElement<CMapNode>(handle); child && child->GetParent() == &node)
+                self(self, *child);
         node.OnRemovedFromMapDoc(this);
         m_VisibilityChanges.erase(&node);
     };

@@ -79,6 +79,7 @@ public:
     virtual void OnFrameUpdate() {} // at the end of a CMapDoc::FrameUpdate that has found changes
     virtual void OnEditScopeClosing(IMapEditScope& /*scope*/) {}
     virtual void OnDeletingNodes(bool /*begins*/) {} // or it ends: all that goes between counts as one change
+    virtual CMapWorld* GetOwnWorld() const { return nullptr; } // beside the map's, for what is in no file
 };
 enum class MapDocService { Selection, AutoVisGroups, Cordons, TileSetMaps };
 
@@ -137,7 +138,8 @@ public:
 
     CMapRootElement* GetRootElement() const { return m_pRoot; }
     CMapWorld* GetWorld() const;                  // null while no map is open
-    std::vector<CMapWorld*> GetAllWorlds() const; // with those of prefabs, also nested ones
+    std::vector<CMapWorld*> GetAllWorlds() const; // with those of prefabs, also nested ones, and of services
+    std::vector<CMapWorld*> GetServiceWorlds() const;
 
     // Whether newer trees of its map and its prefabs' are welcome now: the host knows.
     bool AcceptsReferenceUpdates() const override { return m_pHost && m_pHost->AcceptsReferenceUpdates(*this); }

@@ -237,10 +237,16 @@ CUtlString CMapWorld::MakeUniqueEntityName(const char* name, std::span<const CUt
 
 CUtlVector<CMapWorld*> CMapWorld::GetSubWorlds(bool onlyVisible) const {
     CUtlVector<CMapWorld*> worlds;
-    for (CMapNode* node : GetAllChildren(MAPWALK_SKIP_WORLDS))
-        if (CMapWorld* world = onlyVisible && !node->IsVisible() ? nullptr : GetMapShownBy(*node);
-            world && !std::ranges::count(worlds, world))
-            worlds.push_back(world);
+    const auto add = [&](const CMapWorld& top) {
+        for (CMapNode* node : top.GetAllChildren(MAPWALK_SKIP_WORLDS))
+            if (CMapWorld* world = onlyVisible && !node->IsVisible() ? nullptr : GetMapShownBy(*node);
+                world && !std::ranges::count(worlds, world))
+                worlds.push_back(world);
+    };
+    add(*this);
+    const CMapDoc* document = GetMapDoc();
+    if (document && document->GetWorld() == this)
+        for (const CMapWorld* beside : document->GetServiceWorlds()) add(*beside);
     return worlds;
 }
 

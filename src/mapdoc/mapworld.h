@@ -64,7 +64,8 @@ public:
     // Those that have the key; with a value, only those where it is the same in any letter case.
     CUtlVector<CMapGameDataNode*> FindEntitiesByKeyValue(const char* key, const char* value = nullptr,
                                                          uint32_t flags = 0) const;
-    CUtlVector<CMapWorld*> GetSubWorlds(bool onlyVisible = false) const; // of the prefabs in it, each once
+    // Of the prefabs in it, each once. A document's own world has those of its services, too.
+    CUtlVector<CMapWorld*> GetSubWorlds(bool onlyVisible = false) const;
     // Nodes that come from now on don't get the numbers that the other world's have, or had.
     void AvoidNodeIDsOf(const CMapWorld& other);
     int TakeNextEntityNodeID() { return m_nNextEntityNodeID++; } // for the key "nodeid" of AI nodes

@@ -9,19 +9,22 @@
 #include <set>
 
 void ProcessMapResources(CMapRootElement& map, IMapResourceReplacementTable& table) {
-    map.m_World->ProcessResources(table);
-    for (CMapNode* node : map.m_World->GetAllChildren(MAPWALK_SKIP_WORLDS)) node->ProcessResources(table);
+    std::vector<DmElementHandle_t> nodes{map.m_World.GetHandle()}; // one may let go of another
+    for (const CMapNode* node : map.m_World->GetAllChildren(MAPWALK_SKIP_WORLDS)) nodes.push_back(node->GetHandle());
+    for (const DmElementHandle_t handle : nodes)
+        if (auto* node = g_pDataModel->GetElement<CMapNode>(handle)) node->ProcessResources(table);
     map.m_Variables->ProcessResources(table);
 }
 
 // The trees of all who hold a map, and those with edits that nobody shows any longer.
-static std::set<CMapRootElement*> GetOpenMaps() {
-    std::set<CMapRootElement*> maps;
-    for (const CMapFileManager::Unsaved_t& unsaved : g_pMapFileManager->GetUnsavedMaps()) maps.insert(unsaved.root);
+static std::set<DmElementHandle_t> GetOpenMaps() {
+    std::set<DmElementHandle_t> maps;
+    for (const CMapFileManager::Unsaved_t& unsaved : g_pMapFileManager->GetUnsavedMaps())
+        maps.insert(unsaved.root->GetHandle());
     for (int slot = 0; slot < g_pDataModel->GetFileCount(); ++slot)
         if (const DmFileId_t file = g_pDataModel->GetFileId(slot))
             if (auto* map = g_pDataModel->GetElement<CMapRootElement>(g_pDataModel->GetFileRoot(file)))
-                if (map->GetMapDoc()) maps.insert(map);
+                if (map->GetMapDoc()) maps.insert(map->GetHandle());
     return maps;
 }
 
@@ -66,10 +69,11 @@ void FollowMovedResources(CMapRootElement& map) {
 }
 
 void LetOpenMapsFollowMovedResources() {
-    const std::set<CMapRootElement*> maps = GetOpenMaps();
+    const std::set<DmElementHandle_t> maps = GetOpenMaps();
     // Elements can only be changed then.
     if (!maps.empty() && g_pDmElementFramework->GetPhase() != DmFrameworkPhase_t::Edit)
         g_pDmElementFramework->BeginEdit();
-    for (CMapRootElement* map : maps) FollowMovedResources(*map);
+    for (const DmElementHandle_t handle : maps) // a map may let go of another one, whose tiles it has had
+        if (auto* map = g_pDataModel->GetElement<CMapRootElement>(handle)) FollowMovedResources(*map);
     s_JustMoved.clear();
 }

@@ -24,7 +24,7 @@ void CShownMap::Load() {
     const CMapDoc* document = m_Node.GetMapDoc();
     const std::string message = "Loading prefab: " + K_UnqualifiedFileName(path);
     document->FireEvent(kMapLoadPushScope, message.c_str());
-    const bool isCycle = g_pMapFileManager->IsShownIn(path.c_str(), m_Node);
+    const bool isCycle = !m_Owner.CanShowOwnMap() && g_pMapFileManager->IsShownIn(path.c_str(), m_Node);
     if (isCycle) Warning("%s can't be shown inside of itself.\n", path.c_str());
     const bool isLoaded = !isCycle && g_pMapFileManager->OpenMapFile(*this, path.c_str()); // which warns
     m_bIsErrorMap = !isLoaded && m_Owner.GetErrorMap();

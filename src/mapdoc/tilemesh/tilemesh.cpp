@@ -118,7 +118,7 @@ void CMapTileMesh::SetTileSetFile(int index, const char* typed) {
     if (index < 0 || K_stricmp_fast(GetTileSetFile(index), path) == 0) return;
     const CUndoScope undo("Choose Tile Set Map");
     CTileSetMapUse map; // kept until the faces use it
-    if (m_TileWorld.Get()) map.Use(*GetMapDoc(), path.c_str());
+    if (m_TileWorld.Get()) map.Use(*this, path.c_str());
     const CMapTileObject* object = map.GetTileObject();
     if (const CMapRootElement* root = object ? object->GetTargetRoot() : nullptr) // it may be known in other letters
         path = GetContentPathOfMap(g_pMapFileManager->GetFilePath(*root->GetHolder()));
@@ -423,7 +423,7 @@ void CMapTileMesh::OnAttributeChanged(CDmAttribute* attribute) {
         if (!map)
             map =
                 std::make_unique<CTileSetMapUse>([this] { UpdateFaces(m_Mesh.GetAllFaces(), TilePick::KeepOrRandom); });
-        map->Use(*GetMapDoc(), GetTileSetFile(i));
+        map->Use(*this, GetTileSetFile(i));
     }
     UpdateFaces(m_Mesh.GetAllFaces(), TilePick::KeepOrRandom);
 }

@@ -33,4 +33,6 @@ public:
 
 private:
     bool IsMapEdited() const override { return IsOpen(); } // who uses its tiles prepares them
+    // A mesh beside the tiles may use them, too.
+    bool CanShowOwnMap() const override { return m_bManaged; }
 };

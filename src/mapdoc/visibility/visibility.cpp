@@ -65,9 +65,16 @@ void CMapDoc::RefreshNodeVisibilityTree(CMapNode* top) {
     update(update, *top, !top->GetParent() || IsNodeVisible(top->GetParent()), IsBelowActiveScope(top));
 }
 
-std::vector<CMapWorld*> CMapDoc::GetAllWorlds() const {
+std::vector<CMapWorld*> CMapDoc::GetServiceWorlds() const {
     std::vector<CMapWorld*> worlds;
-    if (CMapWorld* world = GetWorld()) worlds.push_back(world);
+    for (const auto& service : m_Services)
+        if (CMapWorld* world = service ? service->GetOwnWorld() : nullptr) worlds.push_back(world);
+    return worlds;
+}
+
+std::vector<CMapWorld*> CMapDoc::GetAllWorlds() const {
+    std::vector<CMapWorld*> worlds = GetServiceWorlds();
+    if (CMapWorld* world = GetWorld()) worlds.insert(worlds.begin(), world);
     for (size_t i = 0; i < worlds.size(); ++i) // grows
         for (CMapNode* node : worlds[i]->GetAllChildren(MAPWALK_SKIP_WORLDS)) {
             const IMapEditScope* scope = node->GetEditScope();
