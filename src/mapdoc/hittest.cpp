@@ -1,6 +1,8 @@
 #include "mapdoc/hittest.h"
 
 #include "mapdoc/instances/instance.h"
+#include "mapdoc/maptriangles.h"
+#include "raytrace/raytrace.h"
 
 void HitTestBox(CHitTestQuery& query, const AABB_t& box, void* owner, const matrix3x4_t& space) {
     matrix3x4_t inverse;
@@ -34,6 +36,25 @@ void StopAtClosedInstance(HitTestResult_t& hit) {
     hit.path.erase(closed, hit.path.end());
 }
 
+static bool MayHit(const CHitTestQuery& query, const AABB_t& box, const matrix3x4_t& toQuery) {
+    AABB_t moved;
+    TransformAABB(toQuery, box.m_vMinBounds, box.m_vMaxBounds, moved.m_vMinBounds, moved.m_vMaxBounds);
+    return query.RaysIntersectBox(moved);
+}
+
+// False: nothing bends the node, or it is no mesh.
+static bool HitTestBentMesh(CHitTestQuery& query, CMapNode& node, const CMapInstancePath& path,
+                            const matrix3x4_t& toQuery) {
+    MapTriangles_t triangles;
+    if (!AddBentTriangles({.toSpace = toQuery, .ignoreBox = true}, node, path, triangles)) return false;
+    RayTracingEnvironment shape;
+    for (int i = 0; i + 2 < triangles.positions.Count(); i += 3)
+        shape.AddTriangle(0, triangles.positions[i], triangles.positions[i + 1], triangles.positions[i + 2], {});
+    shape.SetupAccelerationStructure();
+    query.TraceRayTracer(shape, &node);
+    return true;
+}
+
 void HitTestTree(CMapNode& top, CHitTestQuery& query, const matrix3x4_t& transform) {
     const CHitTestQuery empty(query.GetRays(), query.GetFlags());
     CHitTestQuery inside = empty; // of instances
@@ -45,7 +66,9 @@ void HitTestTree(CMapNode& top, CHitTestQuery& query, const matrix3x4_t& transfo
             return !instance || instance->IsOpen(); // what is edited may be below it
         }
         CHitTestQuery& own = path.empty() ? query : inside;
-        node.HitTestOwnContent(own, toQuery);
+        const auto* instance = ElementCast<CMapInstance>(&node);
+        if (instance && instance->GetDeformation() && !MayHit(query, node.GetSeenBounds(), toQuery)) return false;
+        if (!HitTestBentMesh(own, node, path, toQuery)) node.HitTestOwnContent(own, toQuery);
         for (const auto& helper : node.GetHelpers()) helper->HitTest(own, toQuery);
         if (inside.GetResults().empty()) return true;
         for (HitTestResult_t hit : inside.GetResults()) {

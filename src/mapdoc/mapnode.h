@@ -477,6 +477,8 @@ public:
     // Grows the boxes by the node's own geometry, in the world and in its own space.
     virtual void ComputeOwnBounds(AABB_t& /*world*/, AABB_t& /*local*/) const {}
     virtual void AddInstanceContentBounds(AABB_t& /*full*/) const {}
+    // The tiles that it places, which aren't below it, nor part of the map. Null for most nodes.
+    virtual CMapWorld* GetTileWorld() const { return nullptr; }
     virtual void HitTestOwnContent(CHitTestQuery& /*query*/, const matrix3x4_t& /*transform*/) {}
     // Its triangles in its own space, brought up to date, with the materials that one sees through these instances;
     // null: rays pass through it.

@@ -5,6 +5,9 @@
 #include "mathlib/matrix.h"
 #include "morv0/vector.h"
 
+class CMapInstance;
+class CMapNode;
+
 struct MapTriangleQuery_t {
     AABB_t box{};
     matrix3x4_t toSpace;            // from the node's own space to that of the box and the result
@@ -21,3 +24,6 @@ struct MapTriangles_t { // three entries for each
 // The triangle of the node's own space, when it touches the box. Its normals may be missing.
 void AddTriangle(const MapTriangleQuery_t& query, const Vector (&corners)[3], const Vector* normals,
                  MapTriangles_t& triangles);
+// Those of a mesh that instances on the path bend. Here, `toSpace` leads from the node's world. False: they don't.
+bool AddBentTriangles(const MapTriangleQuery_t& query, CMapNode& node, const std::vector<CMapInstance*>& path,
+                      MapTriangles_t& triangles);

@@ -26,3 +26,20 @@ void DeformPoints(const TileDeformFrame_t& frame, const matrix3x4_t& intoTile, c
         point = back.TransformVector(bent);
     }
 }
+
+// A box that is bent lies within its points, as far as these are close enough.
+AABB_t DeformBox(const TileDeformFrame_t& frame, const matrix3x4_t& intoTile, const matrix3x4_t& back,
+                 const AABB_t& box) {
+    constexpr int kSteps = 4;
+    std::vector<Vector> points;
+    const Vector size = box.m_vMaxBounds - box.m_vMinBounds;
+    for (int x = 0; x <= kSteps; ++x)
+        for (int y = 0; y <= kSteps; ++y)
+            for (int z = 0; z <= 1; ++z)
+                points.push_back(box.m_vMinBounds +
+                                 Vector(size.x * float(x) / kSteps, size.y * float(y) / kSteps, size.z * float(z)));
+    DeformPoints(frame, intoTile, back, points);
+    AABB_t bent;
+    for (const Vector& point : points) bent.AddPoint(point);
+    return bent;
+}

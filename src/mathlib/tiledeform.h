@@ -1,6 +1,7 @@
 #pragma once
 // Bends what stands on a rectangular tile so that it follows the four corners of a face.
 
+#include "mathlib/aabb.h"
 #include "mathlib/matrix.h"
 #include "mathlib/vector.h"
 
@@ -28,3 +29,5 @@ struct TileDeformation_t {
 };
 void DeformPoints(const TileDeformFrame_t& frame, const matrix3x4_t& intoTile, const matrix3x4_t& back,
                   std::span<Vector> points);
+AABB_t DeformBox(const TileDeformFrame_t& frame, const matrix3x4_t& intoTile, const matrix3x4_t& back,
+                 const AABB_t& box); // around what was in the box

@@ -121,22 +121,6 @@ void CMeshSceneObjectContainer::SetLightGroup(CUtlStringToken group) {
     AttributesChanged();
 }
 
-// A box that is bent lies within its points, as far as these are close enough.
-static AABB_t BendBox(const AABB_t& box, const TileDeformation_t& deformation) {
-    constexpr int kSteps = 4;
-    std::vector<Vector> points;
-    const Vector size = box.m_vMaxBounds - box.m_vMinBounds;
-    for (int x = 0; x <= kSteps; ++x)
-        for (int y = 0; y <= kSteps; ++y)
-            for (int z = 0; z <= 1; ++z)
-                points.push_back(box.m_vMinBounds +
-                                 Vector(size.x * float(x) / kSteps, size.y * float(y) / kSteps, size.z * float(z)));
-    DeformPoints(deformation.frame, deformation.intoTile, g_MatrixIdentity, points);
-    AABB_t bent;
-    for (const Vector& point : points) bent.AddPoint(point);
-    return bent;
-}
-
 void CMeshSceneObjectContainer::SetControlFrames(const TileDeformation_t& deformation) {
     const TileDeformFrame_t& frame = deformation.frame;
     matrix3x4_t intoTile = deformation.intoTile;
@@ -165,7 +149,8 @@ void CMeshSceneObjectContainer::SetControlFrames(const TileDeformation_t& deform
                                                           .stride = int32_t(sizeof values),
                                                           .name = "Tile frame"},
                                                          std::as_bytes(std::span(values))));
-    for (CSceneObject* object : m_Objects) object->localBounds = BendBox(object->localBounds, deformation);
+    for (CSceneObject* object : m_Objects)
+        object->localBounds = DeformBox(frame, deformation.intoTile, g_MatrixIdentity, object->localBounds);
     m_Local = deformation.back;
     SetTransform(m_World);
     AttributesChanged();

@@ -120,15 +120,18 @@ static bool TouchesBox(const CMapNode& node, const MapTriangleQuery_t& query) {
 }
 
 void GatherTriangles(const CMapNode& top, const MapTriangleQuery_t& query, GatheredNodes which, MapTriangles_t& out) {
-    const auto gather = [&](CMapNode& node, const CMapInstancePath&, const matrix3x4_t& toSpace) {
+    const SeenNodeVisitor gather = [&](CMapNode& node, const CMapInstancePath& path, const matrix3x4_t& toSpace) {
         MapTriangleQuery_t own = query;
         own.toSpace = toSpace;
-        if (!node.IsVisible() || (&node != &top && !TouchesBox(node, own))) return false;
+        const bool isBent = std::ranges::any_of(path, &CMapInstance::GetDeformation); // its own box says little
+        if (!node.IsVisible() || (&node != &top && !isBent && !TouchesBox(node, own))) return false;
         if (which == GatheredNodes::All || (which == GatheredNodes::Meshes) == (node.GetMeshNode() == &node)) {
+            const bool isAdded = AddBentTriangles(own, node, path, out);
             ConcatTransforms(toSpace, node.GetTransformMatrix(), own.toSpace);
-            node.GetTrianglesInBox(own, out);
+            if (!isAdded) node.GetTrianglesInBox(own, out);
             for (const auto& helper : node.GetHelpers()) helper->GetTrianglesInBox(own, out);
         }
+        if (CMapWorld* tiles = node.GetTileWorld()) VisitSeenNodes(*tiles, gather, toSpace);
         return true;
     };
     auto& first = const_cast<CMapNode&>(top);

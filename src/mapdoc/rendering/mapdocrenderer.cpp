@@ -133,6 +133,19 @@ private:
     std::optional<Drawn_t> m_Drawn; // nothing: it wasn't
 };
 
+// The node and all below it, with the tiles that they place.
+static CUtlVector<CMapNode*> CollectDrawnNodes(CMapNode& top) {
+    CUtlVector<CMapNode*> nodes = top.GetAllChildren();
+    nodes.push_back(&top);
+    for (int i = 0; i < nodes.Count(); ++i) { // grows
+        CMapWorld* tiles = nodes[i]->GetTileWorld();
+        if (!tiles) continue;
+        for (CMapNode* node : tiles->GetAllChildren()) nodes.push_back(node);
+        nodes.push_back(tiles);
+    }
+    return nodes;
+}
+
 static ISceneWorld* GetParticleWorld(const CToolRenderWorld& world) {
     return world.GetWorld(SCENEWORLD_PARTICLES)->GetSceneWorld();
 }
@@ -140,10 +153,8 @@ static ISceneWorld* GetParticleWorld(const CToolRenderWorld& world) {
 CMapDocRenderer::CMapDocRenderer(CMapDoc& document)
     : m_Document(document), m_Particles(GetParticleWorld(m_RenderWorld)), m_RayTracing(document, m_RenderWorld) {
     document.SetView(this);
-    for (CMapWorld* world : document.GetAllWorlds()) {
-        for (CMapNode* node : world->GetAllChildren()) OnNodeAdded(node);
-        OnNodeAdded(world);
-    }
+    for (CMapWorld* world : document.GetAllWorlds())
+        for (CMapNode* node : CollectDrawnNodes(*world)) OnNodeAdded(node);
     for (const auto& [handle, renderer] : m_Nodes)
         for (const auto& helper : renderer->GetNode().GetHelpers())
             helper->OnVisibilityChanged(); // their particles are seen now
@@ -194,9 +205,7 @@ void CMapDocRenderer::InvalidateMovedContent() {
     for (size_t i = 0; i < open.size(); ++i) { // grows
         auto* content = g_pDataModel->GetElement<CMapNode>(open[i]);
         if (!content || !known.insert(content).second) continue;
-        CUtlVector<CMapNode*> nodes = content->GetAllChildren();
-        nodes.push_back(content);
-        for (const CMapNode* node : nodes) {
+        for (const CMapNode* node : CollectDrawnNodes(*content)) {
             const auto found = m_Nodes.find(node->GetHandle());
             if (found == m_Nodes.end()) continue;
             found->second->Invalidate();

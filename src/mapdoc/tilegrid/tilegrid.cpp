@@ -21,7 +21,7 @@ void CMapTileGrid::OnAddedToMapDoc(CMapDoc* document) {
     CMapNode::OnAddedToMapDoc(document);
     if (document->HasFlag(MAPDOC_NO_PREFABS)) return; // there are no tiles
     m_TileWorld.Open(document);
-    MoveTileWorld();
+    UpdateTileWorld();
     InitCells(GetTileWorld());
 }
 
@@ -45,22 +45,21 @@ void CMapTileGrid::OnDestruction() {
     m_Cells.clear();
 }
 
-void CMapTileGrid::MoveTileWorld() {
+void CMapTileGrid::UpdateTileWorld() {
+    CMapWorld* world = GetTileWorld();
+    if (!world) return;
     const CDisableUndo disableUndo;
-    if (CMapWorld* world = GetTileWorld()) world->SetOriginAndAngles(GetOrigin(), GetAngles());
+    world->SetOriginAndAngles(GetOrigin(), GetAngles());
+    world->SetSelectionState(GetSelectionState());
+    if (world->IsVisible() == IsVisible()) return;
+    world->SetVisible(IsVisible());
+    UpdateVisibility();
+    InvalidateBounds();
 }
 
-void CMapTileGrid::SetOrigin(const Vector& origin) {
-    CMapNode::SetOrigin(origin);
-    MoveTileWorld();
-}
-void CMapTileGrid::SetAngles(const QAngle& angles) {
-    CMapNode::SetAngles(angles);
-    MoveTileWorld();
-}
-void CMapTileGrid::SetOriginAndAngles(const Vector& origin, const QAngle& angles) {
-    CMapNode::SetOriginAndAngles(origin, angles);
-    MoveTileWorld();
+void CMapTileGrid::InvalidateRenderables() {
+    CMapNode::InvalidateRenderables();
+    UpdateTileWorld();
 }
 
 void CMapTileGrid::DoTransform(const KMatrix& matrix, bool withChildren) {
@@ -75,17 +74,6 @@ void CMapTileGrid::HitTestOwnContent(CHitTestQuery& query, const matrix3x4_t& tr
 
 void CMapTileGrid::UpdateVisibility() {
     for (Cell_t& cell : m_Cells) cell.instances.SetVisible(IsVisible() && cell.isVisible);
-}
-
-// The grid is shown, hidden or selected with all that is in it.
-void CMapTileGrid::InvalidateRenderables() {
-    CMapNode::InvalidateRenderables();
-    CMapWorld* world = GetTileWorld();
-    if (!world) return;
-    world->SetSelectionState(GetSelectionState());
-    if (world->IsVisible() == IsVisible()) return;
-    world->SetVisible(IsVisible());
-    UpdateVisibility();
 }
 
 // --- Maps with tile sets --------------------------------------------------------------------------------
@@ -251,7 +239,7 @@ void CMapTileGrid::CopyGridDataFrom(IGridData* source, bool) {
 
 void CMapTileGrid::CopyFrom(const CMapNode& source, uint32_t flags) {
     CMapNode::CopyFrom(source, flags);
-    if (GetHandle()) MoveTileWorld();
+    if (GetHandle()) UpdateTileWorld();
     const auto* grid = dynamic_cast<const CMapTileGrid*>(&source);
     if (!grid || grid == this || flags & MAPCOPY_STATE) return;
     for (int i = 0; i < TILE_SET_MAPS; ++i) SetTileSetMap(i, grid->GetTileSetMap(i));

@@ -23,7 +23,6 @@ public:
     const CTileGridDimensions& GetGrid() const { return m_Grid; }
     void SetGridSize(int width, int height) { m_Grid.SetSize(width, height); }
     void CenterOn(const Vector& point);
-    CMapWorld* GetTileWorld() const { return m_TileWorld.Get(); } // null outside of documents
 
     // --- Maps with tile sets --------------------------------------------------------------------------------
 
@@ -58,12 +57,10 @@ public:
     CMapNode* CollapseToGroup();
 
     CUtlString GetDisplayName() const override { return "Tile Grid"; }
-    void SetOrigin(const Vector& origin) override;
-    void SetAngles(const QAngle& angles) override;
-    void SetOriginAndAngles(const Vector& origin, const QAngle& angles) override;
     void DoTransform(const KMatrix& matrix, bool withChildren = true) override; // it isn't scaled
     bool UsesScale() const override { return false; }
     void CopyFrom(const CMapNode& source, uint32_t flags) override;
+    CMapWorld* GetTileWorld() const override { return m_TileWorld.Get(); } // null outside of documents
     void OnDestruction() override;
     void OnAddedToWorld(CMapWorld* world) override;
     void OnAddedToMapDoc(CMapDoc* document) override;
@@ -89,7 +86,7 @@ protected:
     CTileGridDimensions m_Grid;
 
 private:
-    void MoveTileWorld();
+    void UpdateTileWorld(); // it stands where the grid does, and is hidden and selected with it
     void InitCells(CMapNode* parent); // of what they show
 
     std::vector<Cell_t> m_Cells;

@@ -20,7 +20,16 @@ void CMapPrefabSubInstance::ResolveTarget() {
 void CMapPrefabSubInstance::SetDeformation(std::shared_ptr<const TileDeformation_t> deformation) {
     const bool isSame = m_pDeformation && deformation ? *m_pDeformation == *deformation : m_pDeformation == deformation;
     m_pDeformation = std::move(deformation);
-    if (!isSame) InvalidateRenderables();
+    if (!isSame) OnNodeChanged(MAPNODE_CHANGED);
+}
+
+void CMapPrefabSubInstance::AddInstanceContentBounds(AABB_t& full) const {
+    const CMapNode* target = GetTarget();
+    if (!m_pDeformation || !target || !target->GetSeenBounds().IsValid())
+        return CMapInstance::AddInstanceContentBounds(full);
+    matrix3x4_t back;
+    ConcatTransforms(GetContentTransform(), m_pDeformation->back, back);
+    full.AddBox(DeformBox(m_pDeformation->frame, m_pDeformation->intoTile, back, target->GetSeenBounds()));
 }
 
 void CMapPrefabSubInstance::SetOwner(DmElementHandle_t owner, int set, int item) {

@@ -21,6 +21,7 @@ public:
     // and what belongs to it looks the same wherever the owner is seen.
     void SetOwner(DmElementHandle_t owner, int set, int item);
 
+    void AddInstanceContentBounds(AABB_t& full) const override;
     CMapNode* GetSeenParent() const override;
     void TakeHit(HitTestResult_t& hit) override;
     void AppendIDs(std::vector<int>& ids) const override;

@@ -406,6 +406,7 @@ RayTracingEnvironment* CTileWorld::UpdateRayTraceGeometry(const CMapNode& owner)
 void CTileWorld::HitTest(CMapNode& owner, CHitTestQuery& query, const matrix3x4_t& transform) const {
     CMapWorld* world = Get();
     if (!world) return;
+    world->UpdateBounds(false);
     CHitTestQuery inner(query.GetRays(), query.GetFlags() | HITTEST_ANY_SCOPE);
     HitTestTree(*world, inner, transform);
     for (HitTestResult_t hit : inner.GetResults()) {
@@ -419,7 +420,7 @@ void CTileWorld::HitTest(CMapNode& owner, CHitTestQuery& query, const matrix3x4_
 
 void CTileWorld::AddBounds(const CMapNode& owner, AABB_t& world, AABB_t& local) const {
     CMapWorld* tiles = Get();
-    if (!tiles || tiles->GetChildNodes().empty()) return;
+    if (!tiles || std::ranges::none_of(tiles->GetChildNodes(), &CMapNode::IsVisible)) return;
     tiles->UpdateBounds(false);
     const AABB_t& box = tiles->GetWorldBounds();
     AABB_t own;

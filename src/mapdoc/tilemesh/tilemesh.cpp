@@ -395,6 +395,7 @@ void CMapTileMesh::OnAddedToMapDoc(CMapDoc* document) {
     CMapMesh::OnAddedToMapDoc(document);
     if (document->HasFlag(MAPDOC_NO_PREFABS)) return;
     m_TileWorld.Open(document);
+    UpdateTileWorld();
     OnAttributeChanged(m_TileSetMapNames.GetAttribute());
 }
 
@@ -428,23 +429,23 @@ void CMapTileMesh::OnAttributeChanged(CDmAttribute* attribute) {
     UpdateFaces(m_Mesh.GetAllFaces(), TilePick::KeepOrRandom);
 }
 
-void CMapTileMesh::OnNodeChanged(MapNodeChange_t change) {
-    CMapMesh::OnNodeChanged(change);
-    if (!m_TileWorld.Get() || m_PlacedAt == GetTransformMatrix()) return;
-    for (const auto& [face, tiles] : m_Tiles) PlaceFace(face);
-}
-
-// The mesh is shown, hidden, coloured or selected with its tiles.
-void CMapTileMesh::InvalidateRenderables() {
-    CMapMesh::InvalidateRenderables();
+void CMapTileMesh::UpdateTileWorld() {
     CMapWorld* world = m_TileWorld.Get();
     if (!world) return;
     world->SetVisible(IsVisible());
+    const bool hasMoved = m_PlacedAt != GetTransformMatrix();
     for (auto& [face, tiles] : m_Tiles) {
+        if (tiles.IsVisible() != AreTilesVisible(face)) InvalidateBounds();
         tiles.SetVisible(AreTilesVisible(face));
         tiles.SetSelectionState(GetTileSelectionState(face));
         tiles.ApplyTint();
+        if (hasMoved) PlaceFace(face);
     }
+}
+
+void CMapTileMesh::InvalidateRenderables() {
+    CMapMesh::InvalidateRenderables();
+    UpdateTileWorld();
 }
 
 bool CMapTileMesh::AreCoveredFacesHidden() const {

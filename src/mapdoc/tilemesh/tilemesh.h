@@ -151,12 +151,12 @@ public:
     void CopyFrom(const CMapNode& source, uint32_t flags) override;
     void PostCloneFixup(CMapNode& clone, const CloneMap& clones) const override;
     void RefreshAfterLoadOrUndo() override;
-    void OnNodeChanged(MapNodeChange_t change) override;
     void OnAttributeChanged(CDmAttribute* attribute) override;
     void OnAddedToMapDoc(CMapDoc* document) override;
     void OnRemovedFromMapDoc(CMapDoc* document) override;
     void InvalidateRenderables() override;
     bool AreCoveredFacesHidden() const override; // while tiles are shown
+    CMapWorld* GetTileWorld() const override { return m_TileWorld.Get(); }
     void ComputeOwnBounds(AABB_t& world, AABB_t& local) const override;
     void HitTestOwnContent(CHitTestQuery& query, const matrix3x4_t& transform) override;
     RayTracingEnvironment* UpdateRayTraceGeometry(const CMapInstancePath& view) override;
@@ -178,7 +178,8 @@ private:
         return m_SelectedFaces.contains(face) ? 1 : GetSelectionState();
     }
     void PlaceFace(FaceHandle_t face);
-    void CloseTiles(); // and what they come from
+    void UpdateTileWorld(); // it is moved, hidden, coloured and selected with the mesh
+    void CloseTiles();      // and what they come from
     void ApplyMaterialSet(const TileMeshFace_t& face, const CTileInstanceSet& tiles) const;
     void SaveFaces(CDmeTileMesh& element) const;
     void RenameStoredPlaces(std::span<const FaceHandle_t> before) const;
