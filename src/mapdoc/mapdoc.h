@@ -79,7 +79,8 @@ public:
     virtual void OnFrameUpdate() {} // at the end of a CMapDoc::FrameUpdate that has found changes
     virtual void OnEditScopeClosing(IMapEditScope& /*scope*/) {}
     virtual void OnDeletingNodes(bool /*begins*/) {} // or it ends: all that goes between counts as one change
-    virtual CMapWorld* GetOwnWorld() const { return nullptr; } // beside the map's, for what is in no file
+    // A world beside the map's, for what is in no file. Null: it has none.
+    virtual CMapWorld* GetOwnWorld() const { return nullptr; }
 };
 enum class MapDocService { Selection, AutoVisGroups, Cordons, TileSetMaps };
 

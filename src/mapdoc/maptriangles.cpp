@@ -25,8 +25,8 @@ static void DeformTriangles(const TileDeformation_t& bend, MapTriangles_t& trian
     std::vector<Vector> tangents; // two for each normal
     for (int i = 0; i < triangles.normals.Count(); ++i) {
         const Vector& normal = triangles.normals[i];
-        const Vector x = VectorNormalized(
-            CrossProduct(std::abs(normal.x) < 0.7f ? Vector(1, 0, 0) : Vector(0, 1, 0), normal));
+        const Vector x =
+            VectorNormalized(CrossProduct(std::abs(normal.x) < 0.7f ? Vector(1, 0, 0) : Vector(0, 1, 0), normal));
         tangents.push_back(triangles.positions[i] + x * step);
         tangents.push_back(triangles.positions[i] + CrossProduct(normal, x) * step);
     }

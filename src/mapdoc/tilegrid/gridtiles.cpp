@@ -91,29 +91,41 @@ void CMapTrelTileGrid::SetShownObjects(bool props, bool trees, bool plants) {
 
 // --- Cells ----------------------------------------------------------------------------------------------
 
+static int GetFirstID(const TileInstanceList_t& tiles) {
+    return tiles.instances.empty() ? 0 : tiles.instances[0].nodeID;
+}
+
 void CMapTrelTileGrid::UpdateCellTile(TileGridLayer_t& layer, int cell, bool keepVariation) {
     RemovePaint(cell);
-    TileGridCell_t& record = layer.cells[size_t(cell)];
+    TileGridCell_t record = layer.cells[size_t(cell)]; // as it is shown
     const TileGridCellKey_t key = GetCellKey(layer, cell, m_RampRule);
     if (const CMapTileSet* ground = FindTileSet(record.tileSet, "Ground")) {
+        const int chosen = GetFirstID(layer.cellTiles[cell]);
         TileInstanceList_t wanted = layer.cellTiles[cell];
-        const CMapTile* tile =
-            SetCellTiles(cell, record.tileSet, wanted, GetPlaceOfCell(layer, cell)) ? GetCellTile(cell) : nullptr;
+        TilePlace_t place = GetPlaceOfCell(layer, cell);
+        CUniformRandomStreamImpl random = MakeTileStream(*this, cell);
+        const CMapTile* tile = SetCellTiles(cell, record.tileSet, wanted, place, &random) ? GetCellTile(cell) : nullptr;
         if (!tile || !FitsCell(*tile, *ground, key, keepVariation)) {
             const std::vector<TileMatch_t> matches = FindTilesForCell(*ground, key, keepVariation);
             const auto current = std::ranges::find(matches, static_cast<const CMapNode*>(tile), &TileMatch_t::tile);
             const TileMatch_t match = CMapTileSet::ChooseTileMatch(
-                matches, current == matches.end() ? TileMatch_t() : *current, TilePick::KeepOrRandom);
+                matches, current == matches.end() ? TileMatch_t() : *current, TilePick::KeepOrRandom, &random);
             if (match.tile) {
-                if (match.rotation != TileMatch_t::ANY_ROTATION) record.orientation = uint8_t(match.rotation);
+                if (match.rotation != TileMatch_t::ANY_ROTATION)
+                    place.rotation = record.orientation = uint8_t(match.rotation);
                 if (match.tile != tile) wanted.instances = {{.nodeID = match.tile->m_nNodeID}};
-                SetCellTiles(cell, record.tileSet, wanted, GetPlaceOfCell(layer, cell));
+                SetCellTiles(cell, record.tileSet, wanted, place, &random);
                 tile = GetCellTile(cell);
             }
         }
         if (tile) {
             record.variationId = uint8_t(tile->GetVariationId());
-            layer.cellTiles[cell] = GetCell(cell).instances.GetList();
+            if (m_bIsEdited || !chosen) {
+                layer.cells[size_t(cell)] = record;
+                layer.cellTiles[cell] = GetCell(cell).instances.GetList();
+            } else if (tile->m_nNodeID == chosen) {
+                layer.cells[size_t(cell)].variationId = record.variationId; // the tile set may have numbered it anew
+            }
         } else {
             RemoveCellTile(cell); // of another layer
         }
@@ -160,6 +172,7 @@ void CMapTrelTileGrid::UpdateObject(TileGridLayer_t& layer, int point, bool keep
                                 .values = {CUtlString(state.hasOpenGround ? "yes" : "no")},
                                 .componentTypeFlags = TILE_WHOLE,
                                 .targetTypeFlags = TILE_FACE_OF_MESH});
+    const int chosen = GetFirstID(layer.objectTiles[point]);
     TileInstanceList_t wanted = layer.objectTiles[point];
     if (state.isUneven || (kind == TileObjectKind::Tree && state.isOnMarkedEdge)) {
         wanted.isSuppressed = true; // it comes back with its ground
@@ -170,18 +183,21 @@ void CMapTrelTileGrid::UpdateObject(TileGridLayer_t& layer, int point, bool keep
         std::vector<float> weights;
         int current = -1;
         for (const CMapNode* choice : choices) {
-            if (!wanted.instances.empty() && choice->m_nNodeID == wanted.instances[0].nodeID)
-                current = int(weights.size());
+            if (choice->m_nNodeID == chosen) current = int(weights.size());
             weights.push_back(dynamic_cast<const ITileOfSet*>(choice)->GetProbability());
         }
-        const int index = PickTileIndex(int(choices.size()), current, TilePick::KeepOrRandom, weights);
+        CUniformRandomStreamImpl random = MakeTileStream(*this, -2 - point);
+        const int index = PickTileIndex(int(choices.size()), current, TilePick::KeepOrRandom, weights, 1, &random);
         if (index >= 0 && index != current) wanted.instances = {{.nodeID = choices[size_t(index)]->m_nNodeID}};
         tiles.SetSuppressed(false, map);
-        if (!tiles.ShowList(wanted, map, place)) tiles.Clear();
+        if (!tiles.ShowList(wanted, map, place, &random)) tiles.Clear();
         const CMapTile* tile = tiles.GetTile();
-        object.variationId = tile ? uint8_t(tile->GetVariationId()) : kNoVariation;
+        const bool isNewChoice = m_bIsEdited || !chosen;
+        if (isNewChoice) layer.objectTiles[point] = tiles.GetList();
+        if (isNewChoice || (tile && tile->m_nNodeID == chosen))
+            object.variationId = tile ? uint8_t(tile->GetVariationId()) : kNoVariation;
     }
-    layer.objectTiles[point] = tiles.GetList();
+    layer.objectTiles[point].isSuppressed = tiles.GetList().isSuppressed;
     PlaceObject(layer, point);
 }
 
@@ -229,7 +245,9 @@ void CMapTrelTileGrid::SetTileSetMap(int index, const char* path) {
     if (K_stricmp_fast(GetTileSetMap(index), path) == 0) return;
     const CUndoScope undo("Choose Tile Set Map");
     MarkModified(); // the cells take tiles and numbers of the other map
+    m_bIsEdited = true;
     CMapTileGrid::SetTileSetMap(index, path);
+    m_bIsEdited = false;
 }
 
 void CMapTrelTileGrid::RefreshAfterLoadOrUndo() {

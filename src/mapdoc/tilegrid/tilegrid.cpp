@@ -124,6 +124,7 @@ void CMapTileGrid::SetTileSetMap(int index, const char* path) {
 // Tools may have changed the paths in the file without knowing what these children are.
 void CMapTileGrid::OnAddedToWorld(CMapWorld* world) {
     CMapNode::OnAddedToWorld(world);
+    if (g_pDataModel->IsUndoing()) return; // which brings them back by itself
     for (int i = 0; i < TILE_SET_MAPS; ++i)
         if (*GetTileSetMap(i) || GetTileObject(i)) CMapTileGrid::SetTileSetMap(i, CUtlString(GetTileSetMap(i)).c_str());
 }
@@ -166,11 +167,12 @@ CMapTile* CMapTileGrid::GetCellTile(int cell) const {
     return m_Grid.IsValidCell(cell) ? GetCell(cell).instances.GetTile() : nullptr;
 }
 
-bool CMapTileGrid::SetCellTiles(int cell, int tileSetMap, const TileInstanceList_t& tiles, const TilePlace_t& place) {
+bool CMapTileGrid::SetCellTiles(int cell, int tileSetMap, const TileInstanceList_t& tiles, const TilePlace_t& place,
+                                CUniformRandomStreamImpl* random) {
     if (!m_Grid.IsValidCell(cell)) return false;
     Cell_t& record = m_Cells[size_t(cell)];
     record.tileSetMap = tileSetMap;
-    return record.instances.ShowList(tiles, GetTileObject(tileSetMap), place);
+    return record.instances.ShowList(tiles, GetTileObject(tileSetMap), place, random);
 }
 
 void CMapTileGrid::RemoveCellTile(int cell) {

@@ -48,7 +48,8 @@ public:
     };
     const Cell_t& GetCell(int cell) const { return m_Cells[size_t(cell)]; }
     CMapTile* GetCellTile(int cell) const;
-    bool SetCellTiles(int cell, int tileSetMap, const TileInstanceList_t& tiles, const TilePlace_t& place);
+    bool SetCellTiles(int cell, int tileSetMap, const TileInstanceList_t& tiles, const TilePlace_t& place,
+                      CUniformRandomStreamImpl* random = nullptr);
     void RemoveCellTile(int cell);                                        // it shows nothing until it gets another one
     void SetCellPlace(int cell, float height, float yaw, bool isVisible); // and moves its tile there
     void UpdateCellTransform(int cell);
@@ -86,7 +87,7 @@ protected:
     CTileGridDimensions m_Grid;
 
 private:
-    void UpdateTileWorld(); // it stands where the grid does, and is hidden and selected with it
+    void UpdateTileWorld();           // it stands where the grid does, and is hidden and selected with it
     void InitCells(CMapNode* parent); // of what they show
 
     std::vector<Cell_t> m_Cells;

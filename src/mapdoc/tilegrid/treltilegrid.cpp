@@ -4,6 +4,7 @@
 #include "mapdoc/gamedata/gameconfig.h"
 #include "mapdoc/mapdoc.h"
 #include "mapdoc/resources.h"
+#include "mapdoc/tiles/tile.h"
 #include "morv0/logging.h"
 
 CLASS(CMapTrelTileGrid, CMapTileGrid, .label = "Tile Grid")
@@ -103,8 +104,10 @@ void CMapTrelTileGrid::ChangeLayer(const char* undoName, const std::function<voi
     const CUndoScope undo(undoName);
     MarkModified();
     change(WriteLayer(m_nActiveLayer));
+    m_bIsEdited = true;
     FollowBaseMap(); // at once, since what belongs to it wouldn't last
     ShowActiveLayer();
+    m_bIsEdited = false;
 }
 
 void CMapTrelTileGrid::ResizeGrid(int width, int height) {
@@ -122,7 +125,9 @@ void CMapTrelTileGrid::ResizeGrid(int width, int height) {
     m_NavData.SetDimensions(width * kNavPerCell, height * kNavPerCell);
     m_NavData.SetCells(first.navFlags);
     CenterOn({0, 0, kHeightStep});
+    m_bIsEdited = true;
     ShowActiveLayer();
+    m_bIsEdited = false;
     const CMapDoc* document = GetMapDoc();
     if (!document) return;
     for (CMapGameDataNode* light : document->GetWorld()->FindEntitiesByClass("env_global_light")) {
@@ -154,6 +159,33 @@ void CMapTrelTileGrid::CopyFrom(const CMapNode& source, uint32_t flags) {
     m_NavData.Restore(grid->m_NavData);
     TellLayerList();
     ShowActiveLayer();
+}
+
+// What stands in for missing tiles would be others on the copy.
+void CMapTrelTileGrid::PostCloneFixup(CMapNode& clone, const CloneMap& clones) const {
+    CMapTileGrid::PostCloneFixup(clone, clones);
+    auto* grid = ElementCast<CMapTrelTileGrid>(&clone);
+    const TileGridLayer_t* chosen = grid && GetTileWorld() ? GetActiveLayer() : nullptr;
+    if (!chosen) return;
+    const auto isOther = [](const auto& choices, int place, const CTileInstanceSet& shown) {
+        const auto choice = choices.find(place);
+        return shown.GetTile() && (choice == choices.end() || !shown.GetList().HasSameChoices(choice->second));
+    };
+    for (int cell = 0; cell < int(chosen->cells.size()); ++cell) {
+        const Cell_t& shown = GetCell(cell);
+        if (!isOther(chosen->cellTiles, cell, shown.instances)) continue;
+        TileGridLayer_t& layer = grid->WriteLayer(m_nActiveLayer);
+        layer.cellTiles[cell] = shown.instances.GetList();
+        layer.cells[size_t(cell)].orientation = uint8_t(shown.yaw / 90);
+        layer.cells[size_t(cell)].variationId = uint8_t(shown.instances.GetTile()->GetVariationId());
+    }
+    for (const auto& [point, shown] : m_Objects) {
+        if (!isOther(chosen->objectTiles, point, shown)) continue;
+        TileGridLayer_t& layer = grid->WriteLayer(m_nActiveLayer);
+        layer.objectTiles[point] = shown.GetList();
+        layer.objects[size_t(point)].variationId = uint8_t(shown.GetTile()->GetVariationId());
+    }
+    grid->ShowActiveLayer();
 }
 
 void CMapTrelTileGrid::SetCellCount(int count) {

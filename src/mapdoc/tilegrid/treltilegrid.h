@@ -118,6 +118,7 @@ public:
     void PreSaveToFile() override;
     void PostSaveToFile() override;
     void PostLoadFromFile() override;
+    void PostCloneFixup(CMapNode& clone, const CloneMap& clones) const override;
     void RefreshAfterLoadOrUndo() override;
     void ProcessResources(IMapResourceReplacementTable& table) override;
 
@@ -171,6 +172,9 @@ private:
     int m_nActiveLayer = -1;
     std::shared_ptr<const TileGridLayer_t> m_pShown; // the layer that is on display, as it was then; null: none
     int m_nShownLayer = -1;                          // that everybody has heard of
+    // An edit is under way, and what is shown of changed cells and objects becomes their choice. Else, others may only
+    // stand in for tiles that the tile set lacks now.
+    bool m_bIsEdited = false;
     CTrelGridNavData m_NavData;
 
     // What follows from the active layer.

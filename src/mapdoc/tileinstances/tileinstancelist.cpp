@@ -104,8 +104,9 @@ std::vector<uint32_t> GetNameTokens(const Path& path) {
 
 class ListBuilder {
 public:
-    ListBuilder(CMapNode& tile, const TilePlace_t& place, const TileInstanceList_t& previous)
-        : m_Tile(tile), m_Place(place) {
+    ListBuilder(CMapNode& tile, const TilePlace_t& place, const TileInstanceList_t& previous,
+                CUniformRandomStreamImpl* random)
+        : m_Tile(tile), m_Place(place), m_pRandom(random) {
         for (const TileInstance_t& instance : previous.instances) m_Nodes.emplace(instance.path, instance.nodeID);
         for (const TileNameChoice_t& choice : previous.nameChoices) m_Names[choice.proxies].push_back(choice.target);
     }
@@ -120,8 +121,8 @@ public:
 
 private:
     void Visit(CMapNode& node, Path& path) {
-        constexpr size_t kMaxDepth = 32; // nodes that show one another would never end
-        if (node.IsWorld() || path.size() >= kMaxDepth) return;
+        constexpr size_t kMaxDepth = 32, kMostParts = 1024; // tiles with places for many others would hardly end
+        if (node.IsWorld() || path.size() >= kMaxDepth || m_List.instances.size() >= kMostParts) return;
         if (const auto* proxy = ElementCast<CMapProxy>(&node)) {
             path.push_back({&node, nullptr});
             if (Choose(*proxy, path)) {
@@ -140,6 +141,18 @@ private:
         }
     }
 
+    // Without the tile itself and all that is being shown: they would be seen in themselves, for ever.
+    CMapProxy::Candidates_t GetCandidates(const CMapProxy& proxy, const Path& path) const {
+        const CMapProxy::Candidates_t all = proxy.GetCandidates();
+        CMapProxy::Candidates_t candidates;
+        for (int i = 0; i < all.nodes.Count(); ++i) {
+            if (all.nodes[i] == &m_Tile || std::ranges::count(path, all.nodes[i], &Step::target)) continue;
+            candidates.nodes.push_back(all.nodes[i]);
+            candidates.weights.push_back(all.weights[size_t(i)]);
+        }
+        return candidates;
+    }
+
     // False: there is no room for the proxy here.
     bool Choose(const CMapProxy& proxy, Path& path) {
         if (!proxy.AreRequirementsMet(m_Place.properties, m_Place.rotation, m_Place.isMirrored)) return false;
@@ -147,7 +160,7 @@ private:
         const auto found = m_Names.find(GetNameTokens(path));
         const bool hasID = id != m_Nodes.end(), hasName = found != m_Names.end() && !found->first.empty();
         const std::span<const uint32_t> names = hasName ? found->second : std::span<const uint32_t>();
-        const CMapProxy::Candidates_t candidates = proxy.GetCandidates();
+        const CMapProxy::Candidates_t candidates = GetCandidates(proxy, path);
         const auto nameOf = [&](int i) { return CUtlStringToken(candidates.nodes[i]->GetName()).m_nHashCode; };
         // Ids tell proxies of one name apart. What doesn't have one of the names that were shown here is another node,
         // which has got the id meanwhile.
@@ -164,8 +177,12 @@ private:
                 if (nameOf(i) == names[0]) current = i;
         }
         if (proxy.m_bRemovable && showsNothing) return true;
-        const int index = PickTileIndex(
-            candidates.nodes.Count(), current, TilePick::KeepOrRandom, candidates.weights, proxy.GetProbability());
+        const int index = PickTileIndex(candidates.nodes.Count(),
+                                        current,
+                                        TilePick::KeepOrRandom,
+                                        candidates.weights,
+                                        proxy.GetProbability(),
+                                        m_pRandom);
         if (index >= 0) path.back().target = candidates.nodes[index];
         return true;
     }
@@ -207,6 +224,7 @@ private:
 
     CMapNode& m_Tile;
     const TilePlace_t& m_Place;
+    CUniformRandomStreamImpl* const m_pRandom;
     std::map<std::vector<int>, int> m_Nodes;
     std::map<std::vector<uint32_t>, std::vector<uint32_t>> m_Names; // proxies may share theirs
     TileInstanceList_t m_List;
@@ -214,6 +232,12 @@ private:
 
 } // namespace
 
-TileInstanceList_t BuildTileInstanceList(CMapNode& tile, const TilePlace_t& place, const TileInstanceList_t& previous) {
-    return ListBuilder(tile, place, previous).Build();
+TileInstanceList_t BuildTileInstanceList(CMapNode& tile, const TilePlace_t& place, const TileInstanceList_t& previous,
+                                         CUniformRandomStreamImpl* random) {
+    return ListBuilder(tile, place, previous, random).Build();
+}
+
+CUniformRandomStreamImpl MakeTileStream(const CMapNode& node, int place) {
+    const uint64_t id = node.m_nReferenceID;
+    return CUniformRandomStreamImpl(int(uint32_t(id ^ id >> 32) + uint32_t(place)));
 }

@@ -12,6 +12,7 @@
 
 class CMapNode;
 class CMapProxy;
+class CUniformRandomStreamImpl;
 
 struct TileInstance_t {
     std::vector<int> path{}; // the ids of the instances and proxies that lead to it; empty for the tile itself
@@ -59,7 +60,11 @@ struct TilePlace_t {
 
 // The choices of the previous list are made again where they can be.
 TileInstanceList_t BuildTileInstanceList(CMapNode& tile, const TilePlace_t& place,
-                                         const TileInstanceList_t& previous = {});
+                                         const TileInstanceList_t& previous = {},
+                                         CUniformRandomStreamImpl* random = nullptr); // null: other ones each time
+// Stands in for choices that can't be made again, as long as nobody has chosen anew: every copy of the map shows the
+// same at this place of the node.
+CUniformRandomStreamImpl MakeTileStream(const CMapNode& node, int place);
 
 // Lists of all places of a grid stand in one array, each after its length.
 void AppendRun(std::vector<int>& runs, std::span<const int> run);

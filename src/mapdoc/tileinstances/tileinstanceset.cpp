@@ -84,11 +84,12 @@ static CMapNode* FindTileNode(const CMapTileObject* object, int id) {
     return world ? world->FindNodeByID(id) : nullptr;
 }
 
-bool CTileInstanceSet::ShowList(const TileInstanceList_t& list, CMapTileObject* object, const TilePlace_t& place) {
+bool CTileInstanceSet::ShowList(const TileInstanceList_t& list, CMapTileObject* object, const TilePlace_t& place,
+                                CUniformRandomStreamImpl* random) {
     CMapNode* tile = list.instances.empty() ? nullptr : FindTileNode(object, list.instances[0].nodeID);
     if (!tile) return false;
     const bool isSuppressed = m_List.isSuppressed;
-    m_List = BuildTileInstanceList(*tile, place, list);
+    m_List = BuildTileInstanceList(*tile, place, list, random);
     m_List.isSuppressed = isSuppressed;
     Realize(object);
     return true;
@@ -321,12 +322,20 @@ static void CopyStoredData(CMapInstance& shownBy, const CMapNode::CloneMap& copi
     }
 }
 
+static constexpr const char* kMapOfCopiedTile = "copiedFromTileSetMap";
+
+const char* GetMapOfCopiedTile(const CMapNode& node) {
+    return node.GetValue<CUtlSymbolLarge>(kMapOfCopiedTile).String();
+}
+
 CMapNode* CTileInstanceSet::CollapseToGroup(CMapNode& parent, CUtlVector<CMapNode*>* parts) const {
     CMapDoc* document = parent.GetMapDoc();
     if (!document || !m_bVisible || !GetTileNode()) return nullptr;
     CMapNode* group = document->CreateNodeOfType("CMapGroup", "", &parent);
     if (!group) return nullptr;
     group->SetOriginAndAngles(parent.GetOrigin(), parent.GetAngles());
+    if (const CMapPrefab* map = GetNodes()[0]->m_TargetPrefab; map && !document->IsFullEditorDocument())
+        group->SetValue(kMapOfCopiedTile, map->GetTargetMapPath());
     const std::vector<ShownMesh_t> meshes = GetMeshes();
     for (CMapPrefabSubInstance* node : GetNodes()) {
         CMapNode* target = node ? node->GetTarget() : nullptr;

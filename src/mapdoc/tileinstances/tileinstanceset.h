@@ -53,7 +53,8 @@ public:
 
     // The tile that the list begins with, and what its proxies choose: the same as in the list, where they can. False,
     // and nothing changes: there is no such tile.
-    bool ShowList(const TileInstanceList_t& list, CMapTileObject* object, const TilePlace_t& place);
+    bool ShowList(const TileInstanceList_t& list, CMapTileObject* object, const TilePlace_t& place,
+                  CUniformRandomStreamImpl* random = nullptr);
     void SetList(const TileInstanceList_t& list, CMapTileObject* object); // as it is
     void SetSuppressed(bool suppressed, CMapTileObject* object);
     void Clear();
@@ -91,6 +92,9 @@ private:
     int m_nSelectionState = 0, m_nHighlighted = -1;
     bool m_bVisible = true;
 };
+
+// From which tile set map the group was copied for the build; "" for others.
+const char* GetMapOfCopiedTile(const CMapNode& node);
 
 // A world for what is shown, but is no part of the map.
 class CTileWorld {

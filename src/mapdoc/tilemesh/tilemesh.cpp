@@ -125,6 +125,11 @@ void CMapTileMesh::SetTileSetFile(int index, const char* typed) {
     MarkModified(); // the faces take tiles of the other map
     m_TileSetMapNames.EnsureCount(index + 1);
     m_TileSetMapNames.Set(index, g_pDataModel->GetSymbol(path));
+    std::vector<FaceHandle_t> faces;
+    std::ranges::copy_if(m_Mesh.GetAllFaces(), std::back_inserter(faces), [&](FaceHandle_t face) {
+        return GetFace(face).tileSet == index;
+    });
+    UpdateFaces(faces, TilePick::KeepOrRandom);
 }
 
 CMapTileObject* CMapTileMesh::GetTileObject(int index) const {
@@ -153,14 +158,19 @@ void CMapTileMesh::ProcessResources(IMapResourceReplacementTable& table) {
 
 // --- Choosing and placing tiles -------------------------------------------------------------------------
 
-void CMapTileMesh::UpdateFaces(std::span<const FaceHandle_t> faces, TilePick how) {
+const TileInstanceList_t& CMapTileMesh::GetShownTiles(FaceHandle_t face) const {
+    const CTileInstanceSet* shown = GetTiles(face);
+    return shown ? shown->GetList() : GetFace(face).tiles;
+}
+
+void CMapTileMesh::UpdateFaces(std::span<const FaceHandle_t> faces, std::optional<TilePick> edit) {
     if (!m_TileWorld.Get()) return;
     if (g_pDataModel->IsUndoing()) return RefreshAfterUndo(); // faces and maps don't belong together yet
     const CDisableUndo disableUndo;                           // the node's state has been kept
     std::vector<FaceHandle_t> covered, bare;
     for (const FaceHandle_t face : faces) {
         if (!m_Mesh.IsValid(face)) continue;
-        UpdateFace(face, how);
+        UpdateFace(face, edit);
         const CTileInstanceSet* tiles = GetTiles(face);
         const CMapTile* tile = tiles ? tiles->GetTile() : nullptr;
         const bool isCovered = tile && !tile->GetDisplayBaseFace();
@@ -173,8 +183,12 @@ void CMapTileMesh::UpdateFaces(std::span<const FaceHandle_t> faces, TilePick how
     if (CMapWorld* world = GetParentWorld()) world->GetRayTracing().MarkChanged(*this); // rays meet other tiles
 }
 
-void CMapTileMesh::UpdateFace(FaceHandle_t face, TilePick how) {
+void CMapTileMesh::UpdateFace(FaceHandle_t face, std::optional<TilePick> edit) {
     TileMeshFace_t& data = m_Faces[face];
+    const TilePick how = edit.value_or(TilePick::KeepOrRandom);
+    const bool isKept = how == TilePick::KeepOrRandom;
+    CUniformRandomStreamImpl stream = MakeTileStream(*this, m_Mesh.GetFaceRecordIndex(face));
+    CUniformRandomStreamImpl* const random = isKept ? &stream : nullptr;
     CMapTileObject* object = GetTileObject(data.tileSet);
     const CMapTileSet* set = object ? object->FindTileSet(kTileSet) : nullptr;
     if (!set) { // it may come back
@@ -200,29 +214,31 @@ void CMapTileMesh::UpdateFace(FaceHandle_t face, TilePick how) {
                                             uint32_t(property->m_nTargetTypeFlags)});
         const std::vector<TileMatch_t> matches = FitTilesToFace(
             set->FindMatchingTiles(place.properties, GetEditorGameConfig().m_bSupportsFFD), *quad, toWorld);
-        const int shown = data.tiles.instances.empty() ? 0 : data.tiles.instances[0].nodeID;
+        const TileInstanceList_t& old = isKept ? data.tiles : GetShownTiles(face); // the user goes on with what he sees
+        const int shown = old.instances.empty() ? 0 : old.instances[0].nodeID;
         const auto current =
             std::ranges::find_if(matches, [&](const TileMatch_t& m) { return m.tile->m_nNodeID == shown; });
-        match = CMapTileSet::ChooseTileMatch(matches, current == matches.end() ? TileMatch_t() : *current, how);
+        match = CMapTileSet::ChooseTileMatch(matches, current == matches.end() ? TileMatch_t() : *current, how, random);
     }
     if (!match.tile) {
         m_Tiles.erase(face);
-        data.tiles = {};
+        if (edit) data.tiles = {};
         return;
     }
     place.rotation = data.rotation = match.rotation;
     place.isMirrored = data.isMirrored = match.mirrored;
-    if (data.tiles.instances.empty() || data.tiles.instances[0].nodeID != match.tile->m_nNodeID ||
-        how == TilePick::Random)
-        data.tiles.instances = {{.nodeID = match.tile->m_nNodeID}}, data.tiles.nameChoices.clear();
+    const bool isChosen = !data.tiles.instances.empty();
+    TileInstanceList_t wanted = data.tiles;
+    if (!isChosen || wanted.instances[0].nodeID != match.tile->m_nNodeID || how == TilePick::Random)
+        wanted.instances = {{.nodeID = match.tile->m_nNodeID}}, wanted.nameChoices.clear();
     CTileInstanceSet& tiles = m_Tiles[face];
     tiles.Init(m_TileWorld.Get(), *this, int(face.id));
     tiles.SetTintColor(data.tint);
     tiles.SetVisible(AreTilesVisible(face));
     tiles.SetSelectionState(GetTileSelectionState(face));
     tiles.ForgetLook();
-    tiles.ShowList(data.tiles, object, place);
-    data.tiles = tiles.GetList();
+    tiles.ShowList(wanted, object, place, random);
+    if (edit || !isChosen) data.tiles = tiles.GetList();
     PlaceFace(face);
     ApplyMaterialSet(data, tiles);
 }
@@ -357,6 +373,7 @@ bool CMapTileMesh::MergeMesh(const CMapMesh& other, bool weld) {
     for (int i = 0; i < tiles->m_TileSetMapNames.Count(); ++i) takeTileSet(i);
     for (size_t i = 0; i < added.size(); ++i) {
         TileMeshFace_t data = tiles->GetFace(theirs[int(i)]);
+        data.tiles = tiles->GetShownTiles(theirs[int(i)]);
         data.tileSet = takeTileSet(data.tileSet);
         m_Faces[added[i]] = std::move(data);
     }
@@ -376,17 +393,20 @@ void CMapTileMesh::CopyFrom(const CMapNode& source, uint32_t flags) {
     m_Faces = mesh->m_Faces;
     if (!m_TileWorld.Get()) return;
     std::erase_if(m_Tiles, [&](const auto& entry) { return !m_Mesh.IsValid(entry.first); });
-    UpdateFaces(m_Mesh.GetAllFaces(), TilePick::KeepOrRandom);
+    UpdateFaces(m_Mesh.GetAllFaces());
 }
 
 void CMapTileMesh::PostCloneFixup(CMapNode& clone, const CloneMap& clones) const {
     CMapMesh::PostCloneFixup(clone, clones); // shows all faces, also those under tiles
-    if (auto* mesh = ElementCast<CMapTileMesh>(&clone)) mesh->RefreshAfterLoadOrUndo();
+    auto* mesh = ElementCast<CMapTileMesh>(&clone);
+    if (!mesh) return;
+    for (auto& [face, data] : mesh->m_Faces) data.tiles = GetShownTiles(face); // else others might stand in for them
+    mesh->RefreshAfterLoadOrUndo();
 }
 
 void CMapTileMesh::RefreshAfterLoadOrUndo() {
     CMapMesh::RefreshAfterLoadOrUndo();
-    UpdateFaces(m_Mesh.GetAllFaces(), TilePick::KeepOrRandom);
+    UpdateFaces(m_Mesh.GetAllFaces());
 }
 
 // --- In the document ------------------------------------------------------------------------------------
@@ -396,7 +416,14 @@ void CMapTileMesh::OnAddedToMapDoc(CMapDoc* document) {
     if (document->HasFlag(MAPDOC_NO_PREFABS)) return;
     m_TileWorld.Open(document);
     UpdateTileWorld();
+    m_bIsInTile = FindAncestorOfType<CMapTile>();
     OnAttributeChanged(m_TileSetMapNames.GetAttribute());
+}
+
+void CMapTileMesh::OnInstancePathsChanged() { // the user may have put it into a tile
+    CMapMesh::OnInstancePathsChanged();
+    const bool isInTile = FindAncestorOfType<CMapTile>();
+    if (std::exchange(m_bIsInTile, isInTile) != isInTile) OnAttributeChanged(m_TileSetMapNames.GetAttribute());
 }
 
 void CMapTileMesh::OnRemovedFromMapDoc(CMapDoc* document) {
@@ -421,12 +448,10 @@ void CMapTileMesh::OnAttributeChanged(CDmAttribute* attribute) {
     m_TileSetMaps.resize(size_t(m_TileSetMapNames.Count()));
     for (int i = 0; i < m_TileSetMapNames.Count(); ++i) {
         std::unique_ptr<CTileSetMapUse>& map = m_TileSetMaps[size_t(i)];
-        if (!map)
-            map =
-                std::make_unique<CTileSetMapUse>([this] { UpdateFaces(m_Mesh.GetAllFaces(), TilePick::KeepOrRandom); });
+        if (!map) map = std::make_unique<CTileSetMapUse>([this] { UpdateFaces(m_Mesh.GetAllFaces()); });
         map->Use(*this, GetTileSetFile(i));
     }
-    UpdateFaces(m_Mesh.GetAllFaces(), TilePick::KeepOrRandom);
+    UpdateFaces(m_Mesh.GetAllFaces());
 }
 
 void CMapTileMesh::UpdateTileWorld() {

@@ -34,8 +34,8 @@ struct TileMeshFace_t {
     int materialSet = 0; // 0: the tiles' own materials
     Color tint{255, 255, 255, 255};
     std::vector<TilePropertyPair_t> properties{}; // what the user asks of its tile
-    TileInstanceList_t tiles{};
-    int rotation = 0; // of the tile, in quarter turns
+    TileInstanceList_t tiles{};                   // as they were chosen; others may stand in for what is missing
+    int rotation = 0;                             // of the tile, in quarter turns
     bool isMirrored = false;
 
     const char* GetProperty(const char* name) const;       // null when there is none
@@ -152,6 +152,7 @@ public:
     void PostCloneFixup(CMapNode& clone, const CloneMap& clones) const override;
     void RefreshAfterLoadOrUndo() override;
     void OnAttributeChanged(CDmAttribute* attribute) override;
+    void OnInstancePathsChanged() override;
     void OnAddedToMapDoc(CMapDoc* document) override;
     void OnRemovedFromMapDoc(CMapDoc* document) override;
     void InvalidateRenderables() override;
@@ -171,8 +172,10 @@ private:
     void OnFacesChanged(const CPolygonMeshChangeScope& change);
     CMapTileObject* GetTileObject(int index) const;
     CMapTileSet* GetTileSet(int index) const;
-    void UpdateFaces(std::span<const FaceHandle_t> faces, TilePick how);
-    void UpdateFace(FaceHandle_t face, TilePick how);
+    // Shows what was chosen, as far as the tile set has it now. Edits choose anew where they have to.
+    void UpdateFaces(std::span<const FaceHandle_t> faces, std::optional<TilePick> edit = {});
+    void UpdateFace(FaceHandle_t face, std::optional<TilePick> edit);
+    const TileInstanceList_t& GetShownTiles(FaceHandle_t face) const; // as they were chosen, while there are none
     bool AreTilesVisible(FaceHandle_t face) const;
     int GetTileSelectionState(FaceHandle_t face) const {
         return m_SelectedFaces.contains(face) ? 1 : GetSelectionState();
@@ -189,7 +192,8 @@ private:
     std::unordered_set<FaceHandle_t> m_SelectedFaces;
     std::vector<std::unique_ptr<CTileSetMapUse>> m_TileSetMaps; // while it is in a document
     CTileWorld m_TileWorld;
-    matrix3x4_t m_PlacedAt; // where the node was when its tiles were placed
+    matrix3x4_t m_PlacedAt;   // where the node was when its tiles were placed
+    bool m_bIsInTile = false; // itself, which decides about the maps that it can use
     std::unique_ptr<CMeshListener> m_pListener;
 };
 

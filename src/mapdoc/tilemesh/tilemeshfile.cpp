@@ -70,7 +70,7 @@ void CMapTileMesh::LoadFaces(const CDmeTileMesh& element) {
     for (size_t i = 0; i < count; ++i)
         if (const FaceHandle_t handle = m_Mesh.GetFaceByRecordIndex(element.m_FaceIds[int(i)]); m_Mesh.IsValid(handle))
             m_Faces[handle] = std::move(faces[i]);
-    UpdateFaces(m_Mesh.GetAllFaces(), TilePick::KeepOrRandom);
+    UpdateFaces(m_Mesh.GetAllFaces());
 }
 
 void CMapTileMesh::PreSaveToFile() {
@@ -100,7 +100,7 @@ void CMapTileMesh::PostLoadFromFile() {
 std::optional<CMapInstance*> CMapTileMesh::FindTilePart(std::span<const int> placeAndProxies, int shown) const {
     if (placeAndProxies.empty()) return {};
     const FaceHandle_t face = m_Mesh.GetFaceByRecordIndex(placeAndProxies[0]);
-    const std::vector<TileInstance_t>& parts = GetFace(face).tiles.instances;
+    const std::vector<TileInstance_t>& parts = GetShownTiles(face).instances;
     const auto part = std::ranges::find_if(parts, [&](const TileInstance_t& candidate) {
         return candidate.nodeID == shown && std::ranges::equal(candidate.path, placeAndProxies.subspan(1));
     });
@@ -112,7 +112,7 @@ std::optional<CMapInstance*> CMapTileMesh::FindTilePart(std::span<const int> pla
 std::vector<int> CMapTileMesh::GetTilePartIDs(int set, int item) const {
     const FaceHandle_t face{uint32_t(set)};
     std::vector<int> ids{m_Mesh.GetFaceRecordIndex(face)};
-    const std::vector<TileInstance_t>& parts = GetFace(face).tiles.instances;
+    const std::vector<TileInstance_t>& parts = GetShownTiles(face).instances;
     if (size_t(item) < parts.size())
         ids.insert(ids.end(), parts[size_t(item)].path.begin(), parts[size_t(item)].path.end());
     ids.push_back(-1);

@@ -170,8 +170,13 @@ void CMapTileSet::TellChange() {
     document->FireEvent(kTileSetModified, this);
 }
 
-int PickTileIndex(int count, int current, TilePick how, std::span<const float> weights, float chance) {
+int PickTileIndex(int count, int current, TilePick how, std::span<const float> weights, float chance,
+                  CUniformRandomStreamImpl* random) {
     if (count <= 0) return -1;
+    const auto pickFloat = [random](float max) { return random ? random->RandomFloat(0, max) : RandomFloat(0, max); };
+    const auto pickInt = [random](int min, int max) {
+        return random ? random->RandomInt(min, max) : RandomInt(min, max);
+    };
     const bool isListed = current >= 0 && current < count;
     switch (how) {
     case TilePick::Next: return isListed ? (current + 1) % count : 0;
@@ -181,17 +186,17 @@ int PickTileIndex(int count, int current, TilePick how, std::span<const float> w
         break;
     case TilePick::Random: break;
     }
-    if (RandomFloat(0, 1) > chance) return -1;
+    if (pickFloat(1) > chance) return -1;
     if (count == 1) return 0;
     if (weights.empty()) {
-        if (!isListed) return RandomInt(0, count - 1);
-        const int other = RandomInt(1, count - 1);
+        if (!isListed) return pickInt(0, count - 1);
+        const int other = pickInt(1, count - 1);
         return other == current ? 0 : other;
     }
     float total = 0;
     for (int i = 0; i < count; ++i)
         if (i != current) total += weights[size_t(i)];
-    float left = RandomFloat(0, total);
+    float left = pickFloat(total);
     int last = -1;
     for (int i = 0; i < count; ++i) {
         if (i == current) continue;
@@ -202,13 +207,13 @@ int PickTileIndex(int count, int current, TilePick how, std::span<const float> w
     return last; // also where rounding left a bit over
 }
 
-TileMatch_t CMapTileSet::ChooseTileMatch(std::span<const TileMatch_t> matches, const TileMatch_t& current,
-                                         TilePick how) {
+TileMatch_t CMapTileSet::ChooseTileMatch(std::span<const TileMatch_t> matches, const TileMatch_t& current, TilePick how,
+                                         CUniformRandomStreamImpl* random) {
     std::vector<float> weights;
     for (const TileMatch_t& match : matches) weights.push_back(dynamic_cast<ITileOfSet*>(match.tile)->GetProbability());
     const auto found = std::ranges::find(matches, current);
-    const int index =
-        PickTileIndex(int(matches.size()), found == matches.end() ? -1 : int(found - matches.begin()), how, weights);
+    const int shown = found == matches.end() ? -1 : int(found - matches.begin());
+    const int index = PickTileIndex(int(matches.size()), shown, how, weights, 1, random);
     return index < 0 ? TileMatch_t() : matches[size_t(index)];
 }
 

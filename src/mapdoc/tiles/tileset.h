@@ -5,6 +5,7 @@
 #include "mapdoc/groups/group.h"
 #include "mapdoc/mesh/materials.h"
 #include "mapdoc/tiles/tileproperties.h"
+#include "morv0/random.h"
 
 // --- What belongs to a set ------------------------------------------------------------------------------
 
@@ -92,8 +93,10 @@ struct TileMatch_t {
 
 // How one of several is chosen, beside the current one.
 enum class TilePick : int { Random = 1, KeepOrRandom = 2, Next = 3, Previous = 4 };
-// -1: nothing. Without weights all others are equally likely; `chance` tells how often there is one at all.
-int PickTileIndex(int count, int current, TilePick how, std::span<const float> weights = {}, float chance = 1);
+// -1: nothing. Without weights all others are equally likely; `chance` tells how often there is one at all. Without a
+// stream of its own, chance never repeats itself.
+int PickTileIndex(int count, int current, TilePick how, std::span<const float> weights = {}, float chance = 1,
+                  CUniformRandomStreamImpl* random = nullptr);
 
 class CMapTileSet : public CMapGroup {
 public:
@@ -127,7 +130,8 @@ public:
     std::vector<TileMatch_t> FindMatchingTiles(std::span<const TilePropertyRecord_t> place,
                                                bool allowMirror = false) const;
     // By the tiles' probabilities.
-    static TileMatch_t ChooseTileMatch(std::span<const TileMatch_t> matches, const TileMatch_t& current, TilePick how);
+    static TileMatch_t ChooseTileMatch(std::span<const TileMatch_t> matches, const TileMatch_t& current, TilePick how,
+                                       CUniformRandomStreamImpl* random = nullptr);
 
     CUtlString GetDisplayName() const override { return "TileSet"; }
     void OnChildAdded(CMapNode* child) override;

@@ -83,6 +83,8 @@ bool CTileSetMapMgr::IsInTilesOf(const CMapNode& node, const char* path) const {
         const char* file = world && world->GetHolder() ? g_pMapFileManager->GetFilePath(*world->GetHolder()) : nullptr;
         if (file && !K_stricmp_fast(GetContentPathOfMap(file), wanted) && IsInTile(*open[i])) return true;
         if (!world) continue;
+        for (const CMapNode* level = open[i]; level; level = level->GetParent()) // the build would go on for ever
+            if (!K_stricmp_fast(GetMapOfCopiedTile(*level), wanted)) return true;
         for (CMapInstance* instance : world->GetReferencingInstances()) {
             const auto* object = ElementCast<CMapTileObject>(instance);
             if (!object) {

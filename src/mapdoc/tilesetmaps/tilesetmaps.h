@@ -27,7 +27,7 @@ private:
     void Close();
 
     CMapDoc& m_Document;
-    CTileWorld m_World;                                   // with a tile object for each map
+    CTileWorld m_World;                                  // with a tile object for each map
     std::vector<std::weak_ptr<SharedTileSetMap>> m_Maps; // their users own them
     const CToolEventRegistration m_OnUnloaded;
 };

@@ -12,6 +12,7 @@
 #include "mapdoc/terrain/terrain.h"
 #include "mapdoc/tests/testmap.h"
 #include "mapdoc/tileinstances/subinstance.h"
+#include "mapdoc/tilemesh/tilemesh.h"
 #include "mapdoc/tiles/tile.h"
 #include "mapdoc/tiles/tileset.h"
 #include "movieobjects/movieobjects.h"
@@ -288,6 +289,56 @@ TEST_F(MapDocRendererTest, InstancesCanBendWhatTheyShow) {
     Update();
     EXPECT_EQ(Pick(100.5f, 0.5f), Hit{instance});
     EXPECT_EQ(Pick(106.5f, 0.5f), Hit{});
+}
+
+// As editors do it: first a map is opened, and then there is a window for it.
+TEST_F(MapDocRendererTest, TilesFollowTheirMeshInAMapThatWasOpenBefore) {
+    {
+        CMapDoc tiles;
+        ASSERT_TRUE(tiles.NewMap("maps/tiles.kmap"));
+        auto* tile = tiles.CreateNode<CMapTile>("tile", tiles.CreateNode<CMapTileSet>("base"));
+        tile->SetBaseWidth(1);
+        tile->SetBaseHeight(1);
+        auto* square = tiles.CreateNode<CMapMesh>("", tile);
+        square->GetPolyMesh() = MakeSquare({0, 0, 0})->GetPolyMesh();
+        square->SetOrigin({-0.5f, -0.5f, 10});
+        ASSERT_TRUE(tiles.SaveMapFile());
+    }
+    CMapDoc map;
+    ASSERT_TRUE(map.NewMap("maps/room.kmap"));
+    auto* wall = map.CreateNode<CMapTileMesh>("wall");
+    wall->GetPolyMesh() = MakeSquare({0, 0, 0})->GetPolyMesh();
+    wall->SetTileSetFile(0, "maps/tiles.kmap");
+    ASSERT_TRUE(map.SaveMapFile());
+    map.ReleaseMapFile();
+    CMapDoc town;
+    ASSERT_TRUE(map.LoadMapFile("maps/room.kmap") && town.NewMap("maps/town.kmap"));
+    auto* prefab = town.CreateNode<CMapPrefab>("");
+    prefab->SetTargetMapPath("maps/room.kmap");
+    for (CMapDoc* shown : {&map, &town}) {
+        SCOPED_TRACE(shown->GetFileName());
+        CMapDocRenderer renderer(*shown);
+        CToolViewWorlds view(renderer.GetRenderWorld(), "View");
+        const auto getHeight = [&](float x) { // of what is clicked from above; 0: of nothing
+            shown->FrameUpdate();
+            renderer.UpdateRenderables();
+            CHitTestQuery query(
+                Ray_t{.start = {{x, 0.3f, 500}}, .delta = {{0, 0, -1000}}, .startOffset = {}, .extents = {}});
+            renderer.HitTest(query);
+            float height = 0;
+            for (const HitTestResult_t& hit : query.GetResults()) height = std::max(height, hit.position.z);
+            return height;
+        };
+        CMapNode* const node = shown == &town ? static_cast<CMapNode*>(prefab) : shown->GetWorld()->GetChildNodes()[0];
+        EXPECT_NEAR(getHeight(0.6f), 10, 0.01f);
+        node->SetOrigin({20, 0, 5});
+        EXPECT_EQ(getHeight(0.6f), 0);
+        EXPECT_NEAR(getHeight(20.6f), 15, 0.01f);
+        shown->SetNodesHidden({&node, 1}, true);
+        EXPECT_EQ(getHeight(20.6f), 0);
+        shown->SetNodesHidden({&node, 1}, false);
+        EXPECT_NEAR(getHeight(20.6f), 15, 0.01f);
+    }
 }
 
 TEST_F(MapDocRendererTest, SelectedMeshesShowTheirWiresAndBoxOnRequest) {

@@ -1,12 +1,17 @@
 #include "fgdlib/parser.h"
 #include "iface/assetsystem.h"
 #include "mapdoc/entities/entity.h"
+#include "mapdoc/mesh/meshstreams.h"
 #include "mapdoc/paths/path.h"
 #include "mapdoc/terrain/group.h"
 #include "mapdoc/tests/testmap.h"
+#include "mapdoc/tilegrid/treltilegrid.h"
+#include "mapdoc/tilemesh/tilemesh.h"
+#include "mapdoc/tiles/tile.h"
 #include "morv0/random.h"
 #include "morv0/text.h"
 #include "movieobjects/movieobjects.h"
+#include "polygonmesh/tests/testmesh.h"
 #include "schemalib/class_list.h"
 
 extern const ClassList g_SmartPropClasses;
@@ -39,6 +44,15 @@ struct EditsTest : MapDocTest {
         EXPECT_TRUE(isFirst);
         m_Workspace.Write("content/village/prop.ksmart", kPropWithHandle);
         g_pAssetSystem->NotifyPathChanged("c:/content/village/prop.ksmart");
+        const CDisableUndo disableUndo;
+        CMapDoc tiles;
+        EXPECT_TRUE(tiles.NewMap("maps/tiles0.kmap"));
+        for (const char* set : {"base", "Ground"}) {
+            auto* tileSet = tiles.CreateNode<CMapTileSet>(set);
+            for (const char* name : {"brick", "stone", "grass"})
+                tiles.CreateNode<CMapNode>("part", tiles.CreateNode<CMapTile>(name, tileSet));
+        }
+        EXPECT_TRUE(tiles.SaveMapFile());
     }
 
     int Pick(int count) { return random.RandomInt(0, count - 1); }
@@ -49,8 +63,16 @@ struct EditsTest : MapDocTest {
     Vector PickPlace() { return Vector(float(Pick(900)), float(Pick(900)), 7) / 3; }
 
     void Create() {
-        static constexpr const char* kTypes[] = {
-            "CMapPath", "CMapCable", "CMapNavLink", "CMapSmartProp", "CMapTerrain", "CMapGroup", "CMapEntity"};
+        static constexpr const char* kTypes[] = {"CMapPath",
+                                                 "CMapCable",
+                                                 "CMapNavLink",
+                                                 "CMapSmartProp",
+                                                 "CMapTerrain",
+                                                 "CMapGroup",
+                                                 "CMapEntity",
+                                                 "CMapMesh",
+                                                 "CMapTileMesh",
+                                                 "CMapTrelTileGrid"};
         CMapNode* node = m_Map.CreateNodeOfType(kTypes[Pick(std::size(kTypes))], "made");
         ASSERT_TRUE(node);
         node->SetOrigin(PickPlace());
@@ -65,6 +87,13 @@ struct EditsTest : MapDocTest {
             m_Map.CreateNode<CMapTerrainGroupInputs>("inputs", group);
         }
         if (auto* entity = ElementCast<CMapEntity>(node); entity && !ElementCast<CMapPath>(node)) ChangeClass(*entity);
+        if (auto* mesh = ElementCast<CMapMesh>(node)) {
+            mesh->GetPolyMesh() = MakeGrid(3, 1);
+            EnsureStandardStreams(mesh->GetPolyMesh());
+        }
+        node->SetPropertyValue("Grid Width", "4");
+        node->SetPropertyValue("Grid Height", "4");
+        node->SetPropertyValue("Tile Set File 0", "maps/tiles0.kmap");
         node->SetPropertyValue("smartPropFilename", "prop.ksmart");
     }
     void ChangeClass(CMapGameDataNode& entity) {
@@ -88,11 +117,20 @@ struct EditsTest : MapDocTest {
         for (char& digit : value) digit = digit == '0' ? '2' : digit == '2' ? '0' : digit;
         if (name != "smartPropFilename") node.SetPropertyValue(name.c_str(), value.c_str());
     }
+    void ChangeTiles(CMapNode& node) {
+        if (auto* mesh = ElementCast<CMapTileMesh>(&node)) {
+            const FaceHandle_t face = mesh->GetPolyMesh().GetAllFaces()[0];
+            if (Pick(2)) return mesh->ChooseTiles({&face, 1}, TilePick::Random);
+            if (mesh->GetPolyMesh().GetFaceCount() > 1) return void(RemoveFace(mesh->GetPolyMesh(), face, true));
+        }
+        if (auto* grid = ElementCast<CMapTrelTileGrid>(&node))
+            grid->ChangeLayer("Raise", [&](TileGridLayer_t& layer) { layer.vertices[size_t(Pick(25))].height ^= 1; });
+    }
     void Edit() {
         CMapNode& node = PickNode();
         CMapNode* const sources[] = {&node};
         if (node.IsWorld()) return Create();
-        switch (Pick(11)) {
+        switch (Pick(12)) {
         case 0: return m_Map.DeleteNode(&node);
         case 1: return void(m_Map.CloneObjects(sources));
         case 2: return void(PickNode().AddChild(&node));
@@ -107,6 +145,7 @@ struct EditsTest : MapDocTest {
             CMapSelectionSet& sets = *m_Map.GetRootElement()->m_RootSelectionSet;
             return void(sets.FindOrCreateSet(Pick(2) ? "a" : "b")->SelectNodes(sources, SELECT_TOGGLE));
         }
+        case 9: return ChangeTiles(node);
         default: return Create();
         }
     }

@@ -3,6 +3,8 @@
 #include "iface/globals.h"
 #include "iface/renderdevice.h"
 #include "mapdoc/groups/groups.h"
+#include "mapdoc/hittest.h"
+#include "mapdoc/instances/editscopes.h"
 #include "mapdoc/mapbuild/mapnodeprovider.h"
 #include "mapdoc/mesh/meshfaces.h"
 #include "mapdoc/mesh/meshstreams.h"
@@ -13,6 +15,7 @@
 #include "mapdoc/tilegrid/grasstile.h"
 #include "mapdoc/tiles/tile.h"
 #include "mapdoc/worldraytrace.h"
+#include "mathlib/kmatrix.h"
 #include "polygonmesh/tests/testmesh.h"
 #include "standin_render/renderer.h"
 #include "testgrid.h"
@@ -119,6 +122,82 @@ TEST_F(GridTilesTest, FollowTheGround) {
     }
     for (const float x : {0, 5000})
         EXPECT_TRUE(m_Map.GetWorld()->GetRayTracing().TraceLine(above + Vector(x, 0, 0), {0, 0, -1}, 2000)) << x;
+}
+
+static void ExpectGround(CMapDoc& map, const Vector& place, bool isThere) {
+    map.FrameUpdate();
+    const Vector above = place + Vector(0, 0, 500);
+    EXPECT_EQ(map.GetWorld()->GetRayTracing().TraceLine(above, {0, 0, -1}, 1000).has_value(), isThere);
+    CHitTestQuery click(
+        Ray_t{.start = VectorAligned{above}, .delta = {{0, 0, -1000}}, .startOffset = {}, .extents = {}});
+    HitTestTree(*map.GetWorld(), click);
+    EXPECT_EQ(click.GetResults().empty(), !isThere);
+    const AABB_t& box = map.GetWorld()->GetSeenBounds();
+    EXPECT_TRUE(!isThere || (place.x < box.m_vMaxBounds.x && place.x > box.m_vMinBounds.x));
+}
+
+TEST_F(GridTilesTest, StandWhereTheirGridIs) {
+    auto* group = m_Map.CreateNode<CMapGroup>("group");
+    group->AddChild(grid);
+    matrix3x4_t turned;
+    AngleMatrixWithPosition({0, 90, 0}, {0, 5000, 0}, turned);
+    const std::pair<const char*, std::function<void()>> moves[] = {
+        {"dragged",
+         [&] {
+             grid->DoTransform(KMatrixFrom3x4(turned));
+             grid->OnNodeChanged(MAPNODE_TRANSFORMED);
+         }},
+        {"in a group",
+         [&] {
+             group->SetOriginAndAngles({3000, 0, 0}, {0, 30, 0});
+         }},
+        {"by numbers",
+         [&] {
+             grid->SetOriginAndAngles({-9000, 0, 64}, {0, 45, 0});
+         }},
+    };
+    const auto getPlace = [&] { return grid->GetTransformMatrix().TransformVector({900, 100, 0}); };
+    for (const auto& [name, move] : moves) {
+        SCOPED_TRACE(name);
+        const Vector before = getPlace();
+        ExpectGround(m_Map, before, true);
+        move();
+        ExpectGround(m_Map, before, false);
+        ExpectGround(m_Map, getPlace(), true);
+    }
+
+    ASSERT_TRUE(m_Map.SaveMapFile("maps/field.kmap"));
+    const Vector place = Vector(5000, 0, 0) + getPlace();
+    CMapDoc outer;
+    ASSERT_TRUE(outer.NewMap("maps/outer.kmap"));
+    auto* prefab = outer.CreateNode<CMapPrefab>("");
+    prefab->SetTargetMapPath("maps/field.kmap");
+    prefab->SetOrigin({5000, 0, 0});
+    ASSERT_TRUE(outer.SaveMapFile());
+    for (const bool isOpen : {false, true, false}) {
+        SCOPED_TRACE(isOpen);
+        outer.GetEditScopes().SetScopes(isOpen ? std::vector<IMapEditScope*>{prefab} : std::vector<IMapEditScope*>());
+        ExpectGround(outer, place, true);
+        ExpectGround(outer, place - Vector(5000, 0, 0), false);
+    }
+    CMapDoc built(MAPDOC_NOT_INTERACTIVE);
+    ASSERT_TRUE(built.LoadMapFile("maps/outer.kmap") && PrepareMapForCompile(built));
+    ExpectGround(built, place, true);
+}
+
+TEST_F(GridTilesTest, AreShownAgainAfterTheirGridCameBackHidden) {
+    g_pDataModel->PopUndo();
+    const Vector place = grid->GetOrigin() + Vector(100, 100, 0);
+    CMapNode* const nodes[] = {grid};
+    m_Map.SetNodesHidden(nodes, true);
+    {
+        const CUndoScope deleted("Delete");
+        m_Map.DeleteNode(grid);
+    }
+    g_pDataModel->Undo();
+    m_Map.SetNodesHidden(nodes, false);
+    ExpectGround(m_Map, place, true);
+    g_pDataModel->PushUndo("Test");
 }
 
 TEST_F(GridTilesTest, RaysReportTheirMaterialSets) {
@@ -448,7 +527,7 @@ TEST_F(GridTilesTest, IsBuiltInsideOfPrefabsToo) {
         const CMapWorld& world = *built.GetWorld();
         EXPECT_EQ(world.GetAllChildrenOfType<CMapMesh>(MAPWALK_SKIP_WORLDS).Count(), 16);
         EXPECT_EQ(world.GetAllChildrenOfType<CMapTrelGridnavMarkup>().Count(), 1);
-        const Vector above[] = {grid->GetOrigin() + Vector(100, 100, 1000)};
+        const Vector above[] = {grid->GetOrigin() + Vector(100, 60, 1000)};
         const auto hits = TraceRaysAlongDirection(built.GetWorld()->GetRayTracing().Update(), {0, 0, -1}, above, 1);
         EXPECT_EQ(hits[0].size(), 4u) << "one for each ray: only the copies are there";
     }

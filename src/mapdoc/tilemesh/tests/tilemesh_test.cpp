@@ -1,18 +1,13 @@
-#include "mapdoc/tilemesh/tilemesh.h"
+#include "testtilemesh.h"
 
 #include "mapdoc/hittest.h"
 #include "mapdoc/mapbuild/mapnodeprovider.h"
-#include "mapdoc/mesh/meshfaces.h"
 #include "mapdoc/mesh/meshpositions.h"
-#include "mapdoc/mesh/meshstreams.h"
+#include "mapdoc/overlays/overlaysurfaces.h"
 #include "mapdoc/resources.h"
 #include "mapdoc/snapshots/meshsnapshot.h"
-#include "mapdoc/tests/testmap.h"
 #include "mapdoc/tileinstances/tileproxy.h"
-#include "mapdoc/tiles/tile.h"
 #include "mapdoc/worldraytrace.h"
-#include "movieobjects/movieobjects.h"
-#include "polygonmesh/tests/testmesh.h"
 
 #include <gmock/gmock.h>
 
@@ -59,61 +54,6 @@ TEST(TileFaces, BendTilesToTheirShape) {
 }
 
 // --- Tile meshes ----------------------------------------------------------------------------------------
-
-struct TileMeshTest : MapDocTest {
-    TileMeshTest() {
-        static const bool isFirst = (g_pDataModel->AddElementClasses(g_MovieObjectClasses), true);
-        (void)isFirst;
-        const CUndoScope undo("Tiles");
-        CMapDoc tiles;
-        EXPECT_TRUE(tiles.NewMap("maps/tiles.kmap"));
-        auto* set = tiles.CreateNode<CMapTileSet>("base");
-        const auto addProperty = [&](const char* name, std::initializer_list<const char*> values, int components) {
-            auto* property = g_pDataModel->CreateElement<CTileSetProperty>(name, set->GetFileId());
-            for (const char* value : values) property->m_Values.AddToTail(g_pDataModel->GetSymbol(value));
-            property->m_nComponentTypeFlags = components;
-            set->m_Properties.AddToTail(property->GetHandle());
-            return property;
-        };
-        addProperty("style", {"brick", "wood"}, TILE_WHOLE);
-        addProperty("mesh_edge_connectivity", {"open", "closed"}, TILE_EDGES)->m_bProcedural = true;
-        const struct {
-            const char *name, *style, *edge;
-        } rows[] = {{"wall", "brick", "*"}, {"arch", "brick", "*"}, {"fence", "wood", "*"}};
-        for (const auto& row : rows) {
-            auto* tile = tiles.CreateNode<CMapTile>(row.name, set);
-            tile->SetBaseWidth(1);
-            tile->SetBaseHeight(1);
-            tile->GetPropertyValues().SetValue("style", 0, row.style);
-            for (int edge = 5; edge < 9; ++edge)
-                tile->GetPropertyValues().SetValue("mesh_edge_connectivity", edge, row.edge);
-            tiles.CreateNode<CMapNode>("stone", tile);
-            tiles.CreateNode<CMapGameDataNode>("", tile)->SetGameClassName("light_lamp");
-            auto* mesh = tiles.CreateNode<CMapMesh>("", tile);
-            mesh->GetPolyMesh() = MakeGrid(1, 1);
-            AssignMaterialToFaces(mesh->GetPolyMesh(),
-                                  mesh->GetPolyMesh().GetAllFaces(),
-                                  ("materials/" + std::string(row.name) + ".kmat").c_str());
-        }
-        EXPECT_TRUE(tiles.SaveMapFile());
-    }
-    CMapTileMesh* MakeMesh(CMapDoc& map, int width) {
-        auto* mesh = map.CreateNode<CMapTileMesh>("mesh");
-        mesh->GetPolyMesh() = MakeGrid(width, 1);
-        EnsureStandardStreams(mesh->GetPolyMesh());
-        return mesh;
-    }
-    static size_t CountLamps(const CMapDoc& map) { // at all places where one sees them
-        size_t count = 0;
-        for (const CMapNode* lamp : map.GetWorld()->FindEntitiesByClass("light_lamp", CMapWorld::FIND_IN_PREFABS))
-            count += lamp->GetInstancePaths(MapPaths::Visible).size();
-        return count;
-    }
-    static std::string GetTileName(const CMapTileMesh& mesh, int face) {
-        const CTileInstanceSet* tiles = mesh.GetTiles(mesh.GetPolyMesh().GetAllFaces()[face]);
-        return tiles && tiles->GetTile() ? tiles->GetTile()->GetName() : "";
-    }
-};
 
 TEST_F(TileMeshTest, AllTypesOfNodes) {
     TestAllMapNodeTypes([](CMapNode& node) {
@@ -270,7 +210,6 @@ TEST_F(TileMeshTest, RaysMeetItsTilesAsTheyAreSeen) {
     const CUndoScope undo("Create");
     CMapTileMesh* mesh = MakeMesh(m_Map, 1);
     const FaceHandle_t face = mesh->GetPolyMesh().GetAllFaces()[0];
-    AssignMaterialToFaces(mesh->GetPolyMesh(), {&face, 1}, "materials/wall.kmat");
     mesh->SetOrigin({10, 0, 0});
     const auto trace = [&](float x) -> CMapNode* {
         const auto hit = m_Map.GetWorld()->GetRayTracing().TraceLine({x, x - 10, 9}, {0, 0, -1}, 20);
@@ -299,7 +238,6 @@ TEST_F(TileMeshTest, AClickOnATileMeansItsFace) {
     const CUndoScope undo("Create");
     CMapTileMesh* mesh = MakeMesh(m_Map, 3);
     const CUtlVector<FaceHandle_t> faces = mesh->GetPolyMesh().GetAllFaces();
-    AssignMaterialToFaces(mesh->GetPolyMesh(), faces, "materials/wall.kmat");
     mesh->SetTileSetFile(0, "maps/tiles.kmap");
     for (int i = 0; i < faces.Count(); ++i) {
         CHitTestQuery query(
@@ -310,6 +248,47 @@ TEST_F(TileMeshTest, AClickOnATileMeansItsFace) {
             EXPECT_EQ(hit.owner, mesh);
             EXPECT_EQ(hit.part, faces[i].id);
         }
+    }
+}
+
+TEST_F(TileMeshTest, TilesAreAsHighAsTheyAreScaled) {
+    const CUndoScope undo("Create");
+    {
+        CMapDoc roofs;
+        ASSERT_TRUE(roofs.NewMap("maps/roofs.kmap"));
+        auto* tile = roofs.CreateNode<CMapTile>("roof", roofs.CreateNode<CMapTileSet>("base"));
+        tile->SetBaseWidth(1);
+        tile->SetBaseHeight(1);
+        auto* roof = roofs.CreateNode<CMapMesh>("", tile);
+        {
+            const CPolygonMeshChangeGuard change(roof->GetPolyMesh(), "Make"); // which computes its normals
+            roof->GetPolyMesh() = MakeMesh(roofs, 1)->GetPolyMesh();
+            roof->GetPolyMesh().MarkAllFacesChanged(MESH_FACE_ADDED);
+        }
+        roof->SetOrigin({-0.5f, -0.5f, 10});
+        ASSERT_TRUE(roofs.SaveMapFile());
+    }
+    CMapTileMesh* mesh = MakeMesh(m_Map, 1);
+    mesh->SetTileSetFile(0, "maps/roofs.kmap");
+    m_Map.FrameUpdate();
+    CMapWorld& world = *m_Map.GetWorld();
+    for (const float scale : {1.0f, 30.0f, 2.0f}) {
+        mesh->SetTileHeightScale(scale);
+        const auto hit = world.GetRayTracing().TraceLine({0.7f, 0.2f, 900}, {0, 0, -1}, 950);
+        ASSERT_TRUE(hit);
+        EXPECT_NEAR(hit->position.z, 10 * scale, 0.01f);
+        CHitTestQuery click(
+            Ray_t{.start = {{0.7f, 0.2f, 900}}, .delta = {{0, 0, -950}}, .startOffset = {}, .extents = {}});
+        HitTestTree(world, click);
+        ASSERT_EQ(click.GetResults().size(), 2u) << "the tile, and the face below it";
+        EXPECT_NEAR(std::max(click.GetResults()[0].position.z, click.GetResults()[1].position.z), 10 * scale, 0.01f);
+        m_Map.FrameUpdate();
+        EXPECT_NEAR(mesh->GetWorldBounds().m_vMaxBounds.z, 10 * scale, 0.1f);
+        MapTriangles_t triangles;
+        GatherTriangles(world, {.ignoreBox = true, .wantsNormals = true}, GatheredNodes::Meshes, triangles);
+        ASSERT_EQ(triangles.positions.Count(), 6) << "decals lie on the tile alone";
+        EXPECT_NEAR(triangles.positions[0].z, 10 * scale, 0.01f);
+        EXPECT_NEAR(triangles.normals[0].z, 1, 0.001f);
     }
 }
 
@@ -499,7 +478,6 @@ TEST_F(TileMeshTest, TilesAreBuiltAsTheyAreDrawn) {
     {
         const CUndoScope undo("Test");
         CMapTileMesh* mesh = MakeMesh(m_Map, 2);
-        AssignMaterialToFaces(mesh->GetPolyMesh(), mesh->GetPolyMesh().GetAllFaces(), "materials/wall.kmat");
         mesh->SetTileSetFile(0, "maps/tiles.kmap");
         const FaceHandle_t first = mesh->GetPolyMesh().GetAllFaces()[0];
         mesh->ChangeFaces({&first, 1}, [](TileMeshFace_t& face) { face.tint = {255, 0, 0, 255}; });
@@ -549,7 +527,7 @@ TEST_F(TileMeshTest, TilesAreBuiltAsTheyAreDrawn) {
         if (!buildsTiles) continue;
         for (int i = 0; i < 2; ++i) {
             const CMapMesh& copy = *meshes[i + 1];
-            EXPECT_STREQ(copy.GetPolyMesh().GetMaterialName(0), drawn[size_t(i)].material);
+            EXPECT_STREQ(copy.GetPolyMesh().GetMaterialName(0), drawn[size_t(i)].material.c_str());
             EXPECT_EQ(copy.GetRenderColor(), i == 0 ? Color(255, 0, 0, 255) : Color(255, 255, 255, 255));
             const std::string place = FormatFullIDPath({meshes[i + 1], {}});
             const auto& stored = built.GetRootElement()->m_NodeInstanceData;
@@ -567,7 +545,6 @@ TEST_F(TileMeshTest, TilesInPrefabsOfPrefabsAreBuiltOnce) {
     {
         const CUndoScope undo("Test");
         CMapTileMesh* mesh = MakeMesh(m_Map, 2);
-        AssignMaterialToFaces(mesh->GetPolyMesh(), mesh->GetPolyMesh().GetAllFaces(), "materials/wall.kmat");
         mesh->SetTileSetFile(0, "maps/tiles.kmap");
         SaveText(m_Map, "maps/wall.kmap");
         for (const auto& [outer, inner] :
