@@ -22,6 +22,26 @@ Vector CJumpHelperUpdateNode::GetRemainingMotion(CAnimUpdateContext& context) co
         .Position();
 }
 
+// Whether the animation turns round on its way along the axis, as a jump does in its height.
+bool CJumpHelperUpdateNode::GoesBack(CAnimUpdateContext& context, int axis) const {
+    const ISequence* sequence = FindSequence(context, m_hSequence);
+    if (!sequence) return false;
+    const auto getWay = [&](float share) {
+        const float cycle = m_flJumpStartCycle + (m_flJumpEndCycle - m_flJumpStartCycle) * share;
+        return sequence->GetMovement(m_flJumpStartCycle, cycle).Position()[axis];
+    };
+    constexpr int kSamples = 32;
+    constexpr float kNothing = 0.5f;
+    const float direction = getWay(1) < 0 ? -1 : 1;
+    float farthest = 0;
+    for (int i = 1; i <= kSamples; ++i) {
+        const float way = getWay(float(i) / kSamples) * direction;
+        if (way < farthest - kNothing) return true;
+        farthest = std::max(farthest, way);
+    }
+    return false;
+}
+
 Vector CJumpHelperUpdateNode::GetTarget(CAnimUpdateContext& context) const {
     const Vector target = context.GetVectorValue(AnimVectorSource::VectorParameter, m_hTargetParam);
     return DirectionToModel(context, target - context.GetSettings().m_startingLocalToWorld.position);
@@ -43,7 +63,9 @@ CRootMotion CJumpHelperUpdateNode::GetMovementInfo(CAnimUpdateContext& context) 
     share = share > 0 ? std::min(share, 1.0f) : 0; // also for no number
     for (int axis = 0; axis < 3; ++axis) {
         if (!m_bTranslationAxis[axis]) continue;
-        if (m_eCorrectionMethod == JumpCorrectionMethod::ScaleMotion && std::abs(remaining[axis]) > 0.5f)
+        // What is left of a way up and down again says nothing of how far it leads.
+        if (m_eCorrectionMethod == JumpCorrectionMethod::ScaleMotion && std::abs(remaining[axis]) > 0.5f &&
+            !GoesBack(context, axis))
             jump[axis] *= target[axis] / remaining[axis];
         else
             jump[axis] += share * (target[axis] - remaining[axis]);

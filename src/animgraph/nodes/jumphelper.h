@@ -33,4 +33,5 @@ private:
     float GetPreviousCycleOfPlay(CAnimUpdateContext& context) const;
     Vector GetRemainingMotion(CAnimUpdateContext& context) const; // of the animation, to the end of the jump
     Vector GetTarget(CAnimUpdateContext& context) const;          // seen from the character
+    bool GoesBack(CAnimUpdateContext& context, int axis) const;
 };

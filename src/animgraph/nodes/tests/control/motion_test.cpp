@@ -19,6 +19,16 @@ public:
     float GetDuration() const override { return 2; }
 };
 
+// Ten units ahead, and 25 up and down again.
+class CJump final : public ISequence {
+public:
+    PositionAndYaw_t GetMovement(float from, float to) const override {
+        const auto height = [](float t) { return 100 * t * (1 - t); };
+        return {(to - from) * 10, 0, height(to) - height(from), 0};
+    }
+    float GetDuration() const override { return 2; }
+};
+
 } // namespace
 
 // --- Mover ----------------------------------------------------------------------------------------------
@@ -140,15 +150,15 @@ template <class Node> struct SequenceTest {
     CSmartPtr<CAnimationGraphInstance> instance;
     float time = 0;
 
-    SequenceTest() : node(AddTestNode<Node>(test, "walk")) {
-        test.model.m_Sequences.push_back(CSmartPtr<ISequence>(new CWalk));
+    explicit SequenceTest(ISequence* sequence = new CWalk) : node(AddTestNode<Node>(test, "walk")) {
+        test.model.m_Sequences.push_back(CSmartPtr<ISequence>(sequence));
         node.m_hSequence = 0;
         node.m_duration = 2;
     }
     CAnimUpdateContext& Context() { return instance->GetContext(); }
-    void Update(float step = 0.2f) {
+    void Update(float step = 0.2f, const CTransform& place = {}) {
         if (!instance) instance = test.Start();
-        instance->Update({}, time, time + step);
+        instance->Update(place, time, time + step);
         time += step;
     }
 };
@@ -219,6 +229,30 @@ TEST(JumpHelper, TheJumpEndsAtTheTarget) {
             << "a tenth of the jump, which is twice as far as the animated one";
         test.node.m_bScaleSpeed = true;
         EXPECT_NEAR(test.node.GetDuration(test.Context()), 4, 1e-3f);
+    }
+}
+
+TEST(JumpHelper, AJumpToAnotherHeightIsOneBow) {
+    for (float target : {40.0f, -40.0f}) {
+        SCOPED_TRACE(target);
+        SequenceTest<CJumpHelperUpdateNode> test(new CJump);
+        CSmartPtr<CVectorAnimParameter> place(new CVectorAnimParameter);
+        place->m_defaultValue = Vector(20, 0, target);
+        test.node.m_hTargetParam = test.test.AddParameter(place.Get());
+        test.node.m_flJumpEndCycle = 1;
+        test.node.m_bTranslationAxis[0] = test.node.m_bTranslationAxis[2] = true;
+        test.node.m_eCorrectionMethod = JumpCorrectionMethod::ScaleMotion;
+        test.Update(0);
+        CTransform character;
+        float climb = FLT_MAX;
+        for (int i = 0; i < 10; ++i) {
+            test.Update(0.2f, character);
+            const Vector way = test.node.GetCachedMovementInfo(test.Context()).m_deltaTransform.Position();
+            EXPECT_LT(way.z, climb) << "in update " << i;
+            climb = way.z;
+            character.position += way;
+        }
+        EXPECT_LT((character.position - Vector(20, 0, target)).Length(), 0.01f);
     }
 }
 
