@@ -47,10 +47,12 @@ static void Simulate(JiggleBoneState_t& bone, const JiggleBoneSettings_t& settin
         const float step = std::min(longest, remaining);
         remaining -= step;
         const Vector stepGoal = goal + (bone.m_vPrevGoal - goal) * (remaining / elapsed);
-        const Vector acceleration = (stepGoal - bone.m_vPosition) * settings.m_flSpringStrength;
+        const auto getAcceleration = [&] { return (stepGoal - bone.m_vPosition) * settings.m_flSpringStrength; };
+        const Vector acceleration = getAcceleration();
         const Vector velocity = goalVelocity + (bone.m_vVelocity - goalVelocity) * (1 - settings.m_flDamping);
         bone.m_vPosition += velocity * step + acceleration * (0.5f * step * step);
-        bone.m_vVelocity = velocity + acceleration * step;
+        // That from before the step alone would swing a stiff spring farther and farther.
+        bone.m_vVelocity = velocity + (acceleration + getAcceleration()) * (0.5f * step);
         const Vector middle = toParent.TransformPoint(stepGoal);
         const Vector offset = toParent.TransformPoint(bone.m_vPosition) - middle;
         bone.m_vPosition =

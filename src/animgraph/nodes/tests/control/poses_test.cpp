@@ -248,6 +248,24 @@ TEST(JiggleBone, BonesSwingAsFarHoweverFewPosesAreAskedFor) {
     for (int every : {2, 4}) EXPECT_NEAR(swing(every), expected, std::abs(expected) * 0.5f) << every;
 }
 
+TEST(JiggleBone, StiffSpringsComeToRest) {
+    for (float picturesPerSecond : {30.0f, 60.0f, 144.0f}) {
+        LimbTest<CJiggleBoneUpdateNode> test;
+        test.node.m_opFixedData.m_boneSettings = {
+            {1, 300, 1 / 90.0f, 0.01f, {10, 10, 10}, {-10, -10, -10}, JiggleBoneSimSpace::SimSpace_World}};
+        test.Start();
+        test.Update(), test.Pose();
+        const CTransform place{{1, 0, 0}, 1, {}};
+        float farthest = 0;
+        for (float seconds = 0; seconds < 20; seconds += 1 / picturesPerSecond) {
+            test.Update(1 / picturesPerSecond, place);
+            const float offset = std::abs(test.Pose(place)->GetLocalTransforms()[1].position.x - 10);
+            if (seconds > 19) farthest = std::max(farthest, offset);
+        }
+        EXPECT_LT(farthest, 0.01f) << picturesPerSecond;
+    }
+}
+
 TEST(JiggleBone, BonesStaySomewhereWhateverTheSettings) {
     LimbTest<CJiggleBoneUpdateNode> test;
     test.node.m_opFixedData.m_boneSettings = {
