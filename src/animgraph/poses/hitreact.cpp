@@ -72,7 +72,8 @@ void CHitReactPoseOperation::ApplyHit(const CPoseEvaluationContext& context, CAn
         CTransform transform = pose.GetModelSpaceTransform(bone);
         const Vector toPlace = place - transform.position;
         const float distance = toPlace.Length();
-        const float fade = (distance - 1) * m_Settings.m_flDistanceFadeScale + 1;
+        // A hit still closer to the joint would turn it without limit.
+        const float fade = (std::max(distance, 1.0f) - 1) * m_Settings.m_flDistanceFadeScale + 1;
         if (!(distance > 1e-5f) || fade == 0) continue;
         Vector axis = CrossProduct(toPlace / distance, direction);
         if (!(VectorNormalize(axis) > 0)) axis = {0, 0, 1};
