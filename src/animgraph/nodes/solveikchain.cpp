@@ -102,9 +102,14 @@ private:
     CTransform GetParameters(int chain) const {
         return size_t(chain) < m_Targets.size() ? m_Targets[chain] : CTransform();
     }
-    // The last joint only marks where that bone ends.
+    // A joint at the end that nothing hangs on only marks where the bone before it ends. In a limb of three joints, the
+    // last one is the hand or the foot.
     static void TurnLastBone(const IKChainData& chain, const Quaternion& orientation, IPoseAccessor& pose) {
-        const int bone = chain.m_Joints[chain.m_Joints.Count() - 2].m_Bone.m_nIndex;
+        const int last = chain.m_Joints.Count() - 1, end = chain.m_Joints[last].m_Bone.m_nIndex;
+        bool isMark = last != 2;
+        for (int bone = 0; bone < pose.GetModel().GetNumBones(); ++bone)
+            isMark = isMark && pose.GetModel().GetBoneParent(bone) != end;
+        const int bone = isMark ? chain.m_Joints[last - 1].m_Bone.m_nIndex : end;
         CTransform transform = pose.GetWorldSpaceTransform(bone);
         transform.orientation = orientation;
         pose.SetWorldSpaceTransform(bone, transform);
