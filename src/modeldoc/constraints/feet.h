@@ -33,7 +33,10 @@ public:
     END_FIELDS
 
     ModelDocPlaces_t GetPlaces() override {
-        return {ModelDocPlacement::OfBone(*this, m_ankleBoneName.Get()), {&m_vBallOffset, &m_vHeelOffset}};
+        return {ModelDocPlacement::OfBone(*this, m_ankleBoneName.Get()),
+                {&m_vBallOffset, &m_vHeelOffset},
+                nullptr,
+                {&m_flTraceHeight, &m_flTraceRadius}};
     }
     void CreateHelpers(IModelDocHelperFactory& factory) override;
     ModelDocCompileStatus_t GenerateData(IModelDocMeshFileLoader& context, ModelDocCompileExpansion& out) override;
