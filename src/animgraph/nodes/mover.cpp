@@ -82,6 +82,14 @@ PositionAndYaw_t CMoverUpdateNode::GetMotionToCycleEnd(CAnimUpdateContext& conte
     return {way, yaw};
 }
 
+// Where a way leads whose walker turns evenly meanwhile.
+static Vector BendWay(const Vector& way, float degrees) {
+    const float angle = degrees / 57.29578f;
+    if (std::abs(angle) < 0.001f) return way;
+    const float ahead = std::sin(angle) / angle, left = (1 - std::cos(angle)) / angle;
+    return {way.x * ahead - way.y * left, way.y * ahead + way.x * left, way.z};
+}
+
 void CMoverUpdateNode::GetFootMotion(CAnimUpdateContext& context, const PositionAndYaw_t& root,
                                      CFootMotionArray& feet) const {
     if (!m_pChildNode) return;
@@ -90,7 +98,10 @@ void CMoverUpdateNode::GetFootMotion(CAnimUpdateContext& context, const Position
         const float time = foot.GetTimeToStrideEnd();
         PositionAndYaw_t& motion = foot.m_toNextStance;
         if (m_bApplyMovement) motion = {context.GetParameterValue(m_hMoveVecParam).Get<Vector>() * time, motion.yaw};
-        if (m_bApplyRotation)
-            motion.yaw += m_damping.GetDampedValue(0, GetFacing(context), time, context.GetTimeScale());
+        if (!m_bApplyRotation) continue;
+        const float turn = m_damping.GetDampedValue(0, GetFacing(context), time, context.GetTimeScale());
+        // A way of its own leads where the parameter says, wherever the character faces.
+        const Vector way = m_bApplyMovement ? motion.Position() : BendWay(motion.Position(), turn);
+        motion = {way, motion.yaw + turn};
     }
 }
