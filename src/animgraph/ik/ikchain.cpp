@@ -50,6 +50,20 @@ Vector IKChainData::GetPoleVectorAxis() const {
     }
 }
 
+Vector IKChainData::GetLimbHingeAxis() const {
+    if (m_bUseNewPoleVectorForAxis) return GetPoleVectorAxis();
+    return m_Joints[1].HasHingeConstraint() || m_vBoundHingeAxis == Vector() ? m_Joints[1].GetHingeAxis()
+                                                                             : m_vBoundHingeAxis;
+}
+
+Vector GetHingeAxisBetween(const CTransform& fixed, const CTransform& middle, const CTransform& end) {
+    const Vector up = VectorNormalized(fixed.position - middle.position);
+    const Vector down = VectorNormalized(end.position - middle.position);
+    if (std::abs(std::abs(DotProduct(up, down)) - 1) <= 0.001f) return {};
+    const Quaternion& turn = middle.orientation;
+    return VectorNormalized(QuaternionRotate({-turn.x, -turn.y, -turn.z, turn.w}, CrossProduct(up, down)));
+}
+
 bool IKChainData::PassesDebugChainFilter() const {
     const char* filter = ik_debug_chain_to_filter_by.Get();
     return !filter || !*filter || K_stristr_fast(m_Name, filter) != std::string_view::npos;
@@ -65,6 +79,14 @@ static void FindBones(IKChainData& chain, const CModel& model) {
     if (parent.m_Name.IsEmpty() && !chain.m_Joints.IsEmpty()) // model documents leave it to us
         parent.m_nIndex = model.GetBoneParent(chain.m_Joints[0].m_Bone.m_nIndex);
     find(chain.m_DefaultTargetSettings.m_Bone);
+    if (chain.m_Joints.Count() >= 3) {
+        const auto getBound = [&](int joint) {
+            return model.GetBindModelTransform({}, chain.m_Joints[joint].m_Bone.m_nIndex);
+        };
+        const auto isMissing = [](const IKChainJointData& joint) { return joint.m_Bone.m_nIndex < 0; };
+        if (std::ranges::none_of(std::span(chain.m_Joints).first(3), isMissing))
+            chain.m_vBoundHingeAxis = GetHingeAxisBetween(getBound(0), getBound(1), getBound(2));
+    }
 
     IKAttachmentNameAndData_t& end = chain.m_EndEffectorFixedOffsetAttachment;
     const auto attachment =

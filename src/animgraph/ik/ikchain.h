@@ -108,15 +108,22 @@ struct IKChainData {
     FIELD(IKChainDataPoleVectorForAxis, m_PoleVectorForAxis, IKChainDataPoleVectorForAxis::Y)
     FIELD(bool, m_bUseNewPoleVectorForAxis)
     END_FIELDS
+    Vector m_vBoundHingeAxis; // that of the first three joints as they are bound; zero for a straight limb
 
     // -1 is the parent joint, and numbers below go on to the parents of its bone. -1 when there is no such bone.
     int GetJointBoneIndex(const CModel& model, int joint) const;
     Vector GetPoleVectorAxis() const;
+    // What a limb of three joints bends about, as its middle bone sees it: by the settings, else as it is bound, else
+    // its Y axis.
+    Vector GetLimbHingeAxis() const;
     Vector GetPoleVectorDirection(const CTransform& transform) const {
         return QuaternionRotate(transform.orientation, GetPoleVectorAxis());
     }
     bool PassesDebugChainFilter() const; // ik_debug_chain_to_filter_by
 };
+
+// Across two bones that meet in the middle one, as that sees it. Zero for a straight limb.
+Vector GetHingeAxisBetween(const CTransform& fixed, const CTransform& middle, const CTransform& end);
 
 // They are read when they are first asked for, and live as long as the model.
 const CUtlVector<IKChainData>& GetIKChains(const CModel& model);

@@ -50,7 +50,7 @@ void CFootPinningPoseOperation::LimitLegTwist(const CPoseEvaluationContext& cont
     CTransform thigh = pose.GetModelSpaceTransform(thighBone);
     const CTransform end = pose.GetModelSpaceTransform(endBone);
     const auto& resting = pose.GetSkeleton()->m_modelSpaceTransforms;
-    const Vector hinge = GetLegHingeAxis(*chain);
+    const Vector hinge = chain->GetLimbHingeAxis();
     const Vector now = VectorNormalized(QuaternionRotate(pose.GetModelSpaceTransform(kneeBone).orientation, hinge));
     const Vector followingFoot =
         VectorNormalized(QuaternionRotate(end.orientation,

@@ -27,17 +27,13 @@ const IKChainData* FindLegChain(const CPoseEvaluationContext& context, const Foo
     return isLeg ? &chains[foot.m_ikChainIndex] : nullptr;
 }
 
-Vector GetLegHingeAxis(const IKChainData& chain) {
-    return chain.m_bUseNewPoleVectorForAxis ? chain.GetPoleVectorAxis() : chain.m_Joints[1].GetHingeAxis();
-}
-
 void BendLeg(const CPoseEvaluationContext& context, CAnimPose& pose, const FootFixedData_t& foot,
              const CTransform& ankle, const LegIKOptions& options) {
     const IKChainData* chain = FindLegChain(context, foot);
     if (!chain || !HasBone(pose, foot.m_nTargetBoneIndex) || !HasBone(pose, foot.m_nAnkleBoneIndex)) return;
     TwoBoneIKSettings_t settings;
     settings.m_bAlwaysUseFallbackHinge = options.useFallbackHinge;
-    settings.m_vLsFallbackHingeAxis = GetLegHingeAxis(*chain);
+    settings.m_vLsFallbackHingeAxis = chain->GetLimbHingeAxis();
     settings.m_nFixedBoneIndex = chain->m_Joints[0].m_Bone.m_nIndex;
     settings.m_nMiddleBoneIndex = chain->m_Joints[1].m_Bone.m_nIndex;
     settings.m_nEndBoneIndex = chain->m_Joints[2].m_Bone.m_nIndex;

@@ -51,6 +51,5 @@ void BendLeg(const CPoseEvaluationContext& context, CAnimPose& pose, const FootF
 
 struct IKChainData;
 const IKChainData* FindLegChain(const CPoseEvaluationContext& context, const FootFixedData_t& foot); // may be null
-Vector GetLegHingeAxis(const IKChainData& chain); // of the knee, as its bone sees it
 
 inline bool HasBone(const CAnimPose& pose, int bone) { return bone >= 0 && bone < pose.GetBoneCount(); }
