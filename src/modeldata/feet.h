@@ -17,6 +17,11 @@ struct CFootDefinition {
     FIELD(float, m_flTraceHeight, -1) // of the search for the ground below the foot
     FIELD(float, m_flTraceRadius, -1)
     END_FIELDS
+
+    // Where the foot points in the bind pose, in degrees. One that was never measured points ahead.
+    float GetRestingYaw() const {
+        return m_flFootLength > 0 ? m_flBindPoseDirectionMS + (m_flBindPoseDirectionMS > 0 ? -180.0f : 180.0f) : 0;
+    }
 };
 
 // --- Points in the cycle of an animation, from 0 to 1 ---------------------------------------------------

@@ -65,9 +65,11 @@ Vector CFootStepper::GetNormal(const CFootTrajectory& step) const {
 
 Vector CFootStepper::GetHeelToToe(const CFootTrajectory& step, const PositionAndYaw_t& root) const {
     float yaw = GetYaw(step);
-    if (m_Node.m_bApplyFootRotationLimits)
-        yaw = root.yaw +
-              std::max(std::min(yaw - root.yaw, m_Settings.m_flMaxRotationLeft), -m_Settings.m_flMaxRotationRight);
+    if (m_Node.m_bApplyFootRotationLimits) {
+        const float resting = root.yaw + GetRestingYaw(m_Context.GetModel(), m_Settings.m_nFootIndex);
+        yaw = resting + std::max(std::min(std::remainder(yaw - resting, 360.0f), m_Settings.m_flMaxRotationLeft),
+                                 -m_Settings.m_flMaxRotationRight);
+    }
     return GetDirectionOnGround(yaw, GetNormal(step), m_Settings.m_flFootBaseLength);
 }
 

@@ -135,7 +135,7 @@ void CFootLockPoseOperation::Work::FindAnkles() {
         const FootFixedData_t& foot = settings.m_footInfo[i];
         FootBase_t base = feet[i].m_footBase;
         if (settings.m_bApplyFootRotationLimits)
-            base = LimitFootRotation(*pose, foot, base, world, settings.m_nHipBoneIndex);
+            base = LimitFootRotation(context, *pose, foot, base, settings.m_nHipBoneIndex);
         ankles[i] = GetAnkleOnFootBase(context, *pose, foot, base, world);
     }
 }

@@ -70,7 +70,7 @@ void CFootPinningPoseOperation::PlaceFoot(const CPoseEvaluationContext& context,
                                           const FootFixedData_t& foot, FootBase_t base, float weight) const {
     const CTransform& world = context.GetWorldTransform();
     if (m_Settings.m_bApplyFootRotationLimits)
-        base = LimitFootRotation(pose, foot, base, world, m_Settings.m_nHipBoneIndex);
+        base = LimitFootRotation(context, pose, foot, base, m_Settings.m_nHipBoneIndex);
     const CTransform ankle = LimitAnkleToReach(pose, foot, GetAnkleOnFootBase(context, pose, foot, base, world));
     BendLeg(context, pose, foot, ankle, {.useFallbackHinge = true});
     LimitLegTwist(context, pose, foot, weight);

@@ -160,12 +160,18 @@ CTransform LimitAnkleToReach(const CAnimPose& pose, const FootFixedData_t& foot,
     return ankle;
 }
 
-FootBase_t LimitFootRotation(const CAnimPose& pose, const FootFixedData_t& foot, FootBase_t base,
-                             const CTransform& world, int hipBone) {
+float GetRestingYaw(const CModel* model, int foot) {
+    return model && model->m_Feet.IsValidIndex(foot) ? model->m_Feet[foot].GetRestingYaw() : 0;
+}
+
+FootBase_t LimitFootRotation(const CPoseEvaluationContext& context, const CAnimPose& pose, const FootFixedData_t& foot,
+                             FootBase_t base, int hipBone) {
     if (!HasBone(pose, hipBone) || !pose.GetSkeleton()) return base;
-    const Quaternion hip = ConcatCTransforms(world, pose.GetModelSpaceTransform(hipBone)).orientation;
+    const Quaternion hip =
+        ConcatCTransforms(context.GetWorldTransform(), pose.GetModelSpaceTransform(hipBone)).orientation;
     const Quaternion resting = pose.GetSkeleton()->m_modelSpaceTransforms[hipBone].orientation;
-    const Vector forward = QuaternionRotate(hip, QuaternionForward(InverseRotation(resting)));
+    const Vector footForward = VectorYawRotate({1, 0, 0}, GetRestingYaw(context.GetModel(), foot.m_nFootIndex));
+    const Vector forward = QuaternionRotate(hip, QuaternionRotate(InverseRotation(resting), footForward));
     const float angle = SignedAngleAroundAxis(forward, base.m_vHeelToToe, kUp) * kRadiansToDegrees;
     const float allowed = std::max(std::min(angle, foot.m_flMaxRotationLeft), -foot.m_flMaxRotationRight);
     if (std::abs(allowed - angle) > 0.001f) base.m_vHeelToToe = VectorYawRotate(base.m_vHeelToToe, allowed - angle);

@@ -37,8 +37,10 @@ struct FootBase_t {
 CTransform GetAnkleOnFootBase(const CPoseEvaluationContext& context, const CAnimPose& pose, const FootFixedData_t& foot,
                               const FootBase_t& base, const CTransform& world);
 CTransform LimitAnkleToReach(const CAnimPose& pose, const FootFixedData_t& foot, CTransform ankle);
-FootBase_t LimitFootRotation(const CAnimPose& pose, const FootFixedData_t& foot, FootBase_t base,
-                             const CTransform& world, int hipBone);
+// Not farther from where it rests than its settings allow.
+FootBase_t LimitFootRotation(const CPoseEvaluationContext& context, const CAnimPose& pose, const FootFixedData_t& foot,
+                             FootBase_t base, int hipBone);
+float GetRestingYaw(const CModel* model, int foot); // from where the character faces; 0 for a foot that it doesn't have
 
 struct LegIKOptions {
     bool useFallbackHinge = false;
