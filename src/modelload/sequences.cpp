@@ -11,6 +11,7 @@
 #include "modeldoc/animation/materialattributes.h"
 #include "modeldoc/animation/weightlist.h"
 #include "modeldoc/constraints/feet.h"
+#include "modeldoc/constraints/footcycles.h"
 #include "modeldoc/constraints/ikchains.h"
 #include "modeldoc/meshnodes/localhierarchy.h"
 #include "modeldoc/meshnodes/skeletons.h"
@@ -164,6 +165,11 @@ private:
         m_Infos[sequence].m_RootMotion = motion;
         if (!frames.GetFrameCount()) return;
         m_Infos[sequence].m_FootMotions = MakeFootMotions(m_Model.m_Feet, animation, m_pFeet, frames, motion);
+        for (const auto* markup : GetMarkup<CModelDocFootCycleOverride>(animation))
+            if (!markup->GetChildrenOfType<CModelDocInsertFootCycle>(ModelDocDepth::Folders, FIND_ENABLED).IsEmpty())
+                m_Errors.ReportWarning(&animation,
+                                       "Insert Foot Cycle does nothing below \"%s\": Foot Cycle marks a whole step",
+                                       animation.GetName());
         AnimationClip_t clip = CompressClip(animation.GetName(), frames, m_Model, animation.m_bDisableCompression);
         for (const auto* markup : GetMarkup<CModelDocLocalHierarchy>(animation))
             clip.m_LocalHierarchy.push_back({markup->m_BoneName,
