@@ -39,6 +39,7 @@ struct CFootLockPoseOperation::Work {
     Vector GetBonePosition(int bone) const {
         return HasBone(*pose, bone) ? pose->GetModelSpaceTransform(bone).position : Vector();
     }
+    float GetWeight(int foot) const { return feet[foot].m_flLockWeight * feet[foot].m_flLockBreakWeight; }
     float GetMaxStretch() const { return settings.m_bEnableStretching ? settings.m_flMaxStretchAmount : 0; }
     void MoveHips(const Vector& way) {
         CTransform hips = pose->GetModelSpaceTransform(settings.m_nHipBoneIndex);
@@ -83,7 +84,8 @@ void CFootLockPoseOperation::Work::TiltWithPlane() {
     pose->SetModelSpaceTransform(bone, hips);
 }
 
-// Down until all locked feet reach the ground, or up when one of them is too close.
+// Down until all locked feet reach the ground, or up when one of them is too close. A foot that is released, or on its
+// way to that, has as little to say as it is held.
 void CFootLockPoseOperation::Work::DropHips() {
     if (!HasHips() || !settings.m_bApplyHipDrop || footCount == 0) return;
     struct Range {
@@ -109,11 +111,14 @@ void CFootLockPoseOperation::Work::DropHips() {
 
     float down = FLT_MAX, up = -FLT_MAX;
     for (int i = 0; i < footCount; ++i) {
-        if (!feet[i].m_bLocked) continue;
+        const float weight = GetWeight(i);
+        if (!feet[i].m_bLocked || weight == 0) continue;
         const Range range = getRange(i, true);
-        down = std::min(down, range.ankle - range.lowest);
-        up = std::max(up, range.ankle - range.highest);
+        const float toLowest = range.ankle - range.lowest;
+        down = std::min(down, toLowest < 0 ? toLowest * weight : toLowest);
+        up = std::max(up, (range.ankle - range.highest) * weight);
     }
+    if (down == FLT_MAX) down = 0;
     const float offset = down < 0 ? down : up > 0 ? std::min(down, up) : 0;
     data.m_flHipOffset = data.m_bFirstUpdate ? offset
                                              : settings.m_hipDampingSettings.GetDampedValue(
@@ -163,7 +168,7 @@ void CFootLockPoseOperation::Work::BreakLocks() {
 void CFootLockPoseOperation::Work::PlaceFoot(int index) {
     const FootFixedData_t& foot = settings.m_footInfo[index];
     CTransform& ankle = ankles[index];
-    const float weight = feet[index].m_flLockWeight * feet[index].m_flLockBreakWeight;
+    const float weight = GetWeight(index);
     if (HasBone(*pose, foot.m_nAnkleBoneIndex) && weight < 1)
         CTransformSlerpApprox(ankle, pose->GetModelSpaceTransform(foot.m_nAnkleBoneIndex), ankle, weight);
 
