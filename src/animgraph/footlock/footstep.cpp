@@ -133,17 +133,31 @@ CFootStepper::Seen CFootStepper::GetSeen() const {
 // --- Changes of the lock --------------------------------------------------------------------------------
 
 // Where the animation steps next, on the ground.
-void CFootStepper::FollowAnimation(const CFootMotionState& animated) {
+void CFootStepper::FollowAnimation(const CFootMotionState& animated, bool isGroundKnown) {
     FootPlacement& current = m_Foot.m_current;
     current.root = ConcatPositionYaw(m_Root, animated.m_toNextStance);
     current.yawOffset = animated.m_flNextStanceDirection;
     const Vector position = current.root.TransformPoint(animated.m_vNextStancePosition);
     const Vector way = position - current.position;
-    if (std::abs(way.x) <= 0.01f && std::abs(way.y) <= 0.01f) return;
+    if (isGroundKnown && std::abs(way.x) <= 0.01f && std::abs(way.y) <= 0.01f) return;
     current.position = position;
     TraceGround(m_Context, m_Settings, current, true, false);
     m_Foot.m_height.target = current.position.z;
     m_Foot.m_normal.target = current.normal;
+}
+
+// A lift takes along who stands on it. Where nobody looks for the ground, it is as high as the character.
+void CFootStepper::FollowGround(float rootRise, const CFootMotionState& animated) {
+    FootPlacement& lock = m_Foot.m_lock;
+    float rise = animated.IsValid() ? 0 : rootRise; // a foot that walks up a slope stays where it stands
+    if (m_Context.m_pTraceQuery && m_Settings.m_bEnableTracing) {
+        FootPlacement below = lock;
+        TraceGround(m_Context, m_Settings, below, false, false);
+        rise = below.position.z - lock.position.z;
+    }
+    lock.position.z += rise;
+    m_Foot.m_previous.position.z += rise;
+    m_Foot.m_height.value += rise;
 }
 
 void CFootStepper::SnapSprings() {
@@ -283,8 +297,10 @@ void CFootStepper::Advance(const CFootMotionState& animated) {
 void CFootStepper::Update(const PositionAndYaw_t& root, const CFootMotionState& animated, bool snap, bool reset) {
     const float step = m_Context.GetDeltaTime();
     FootPlacement &current = m_Foot.m_current, &lock = m_Foot.m_lock, &previous = m_Foot.m_previous;
+    const float rise = root.z - m_Foot.m_root.z;
     m_Root = m_Foot.m_root = root.WithYawNearReference(m_Foot.m_root);
-    FollowAnimation(animated);
+    if (rise != 0) FollowGround(rise, animated);
+    FollowAnimation(animated, rise == 0);
     if (m_Settings.m_footstepLandedTagIndex != -1 && animated.m_nPhase != FootPhase::Off &&
         animated.m_nPhase != FootPhase::None)
         m_Context.ActivateTag(m_Settings.m_footstepLandedTagIndex, m_Context.GetTime());

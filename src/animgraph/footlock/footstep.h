@@ -101,7 +101,8 @@ private:
     Vector GetNormal(const CFootTrajectory& step) const;
     Vector GetHeelToToe(const CFootTrajectory& step, const PositionAndYaw_t& root) const;
 
-    void FollowAnimation(const CFootMotionState& animated);
+    void FollowAnimation(const CFootMotionState& animated, bool isGroundKnown = true);
+    void FollowGround(float rootRise, const CFootMotionState& animated);
     void Snap(const CFootMotionState& animated, bool reset);
     void PlantInPlace(const CFootMotionState& animated);
     void TakeNewLock(const CFootMotionState& animated);
