@@ -177,6 +177,7 @@ void CFootAdjustmentUpdateNode::MakeSteps(CAnimUpdateContext& context, CFootMoti
         foot.m_toNextStance = GetMotionToCycleEnd(context, cycle);
         foot.m_trajectory.m_vOffset = {0, 0, lift};
         foot.m_trajectory.m_flProgression = Gain(step, 0.75f);
+        foot.m_nextTrajectory = foot.m_trajectory; // that of the child stands
         foot.m_flStrideRate = 1 / duration;
         foot.m_flStrideProgress = cycle;
         foot.m_nPhase = std::abs(lift) > 0.001f ? FootPhase::Off : FootPhase::Stance;
