@@ -132,11 +132,11 @@ float StrideFractionToCycle(std::span<const CFootStride> strides, int stride, fl
     return WrapCycle(begin + ((end > begin ? end : end + 1) - begin) * fraction);
 }
 
-int GetFootPhase(const CFootCycleDefinition& definition, float cycle) {
-    if (cycle >= definition.m_footLandCycle.m_flCycle) return 0;
-    if (cycle >= definition.m_footStrikeCycle.m_flCycle) return 3;
-    if (cycle >= definition.m_footOffCycle.m_flCycle) return 2;
-    return cycle >= definition.m_footLiftCycle.m_flCycle ? 1 : 0;
+int GetFootPhase(const CFootCycleDefinition& definition, float fraction) {
+    if (fraction >= definition.m_footLandCycle.m_flCycle) return 0;
+    if (fraction >= definition.m_footStrikeCycle.m_flCycle) return 3;
+    if (fraction >= definition.m_footOffCycle.m_flCycle) return 2;
+    return fraction >= definition.m_footLiftCycle.m_flCycle ? 1 : 0;
 }
 
 CFootTrajectory SampleFootTrajectory(const CFootTrajectories& keys, float t) {

@@ -67,5 +67,5 @@ int FindStrideIndex(std::span<const CFootStride> strides, float cycle); // -1 wh
 // How far the cycle is in the stride, from 0 to 1; -1 when the stride has no times.
 float CycleToStrideFraction(std::span<const CFootStride> strides, int stride, float cycle);
 float StrideFractionToCycle(std::span<const CFootStride> strides, int stride, float fraction);
-int GetFootPhase(const CFootCycleDefinition& definition, float cycle); // 0 stance, 1 lift, 2 off, 3 strike
+int GetFootPhase(const CFootCycleDefinition& definition, float fraction); // 0 stance, 1 lift, 2 off, 3 strike
 CFootTrajectory SampleFootTrajectory(const CFootTrajectories& keys, float t);

@@ -1,6 +1,8 @@
 #include "modelload/footmotions.h"
 
+#include "animgraph/movement/sequencemotion.h"
 #include "modeldoc/animation/animation.h"
+#include "modeldoc/animation/motion.h"
 #include "modeldoc/constraints/feet.h"
 #include "modeldoc/constraints/footcycles.h"
 #include "modeldoc/modeldoc.h"
@@ -8,6 +10,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 
 namespace {
 
@@ -21,6 +24,7 @@ struct FootPath {
     std::vector<PositionAndYaw_t> root{};
     int last = 0; // frame
     bool isLoop = false;
+    float restingYaw = 0;
 
     // Beyond the end, a loop goes on from where it has come to.
     PositionAndYaw_t GetRoot(int frame) const {
@@ -29,11 +33,20 @@ struct FootPath {
     Vector Get(const std::vector<Vector>& path, int frame) const {
         return frame <= last ? path[frame] : root[last].TransformPoint(path[frame - last]);
     }
+    Vector GetBallInModel(int frame) const { return GetRoot(frame).InverseTransformPoint(Get(ball, frame)); }
+    float GetYaw(int frame) const { // from heel to toe
+        const Vector foot = Get(ball, frame) - Get(heel, frame);
+        return std::atan2(foot.y, foot.x) * 57.29578f;
+    }
+    float GetYawInModel(int frame) const { // within half a turn of the bind pose, so that all steps can be blended
+        return restingYaw + std::remainder(GetYaw(frame) - GetRoot(frame).yaw - restingYaw, 360.0f);
+    }
 };
 
 FootPath GetFootPath(const CFootDefinition& foot, const CModelDocAnimBaseParams& animation,
                      const CAnimFrameData& frames, std::span<const PositionAndYaw_t> motion) {
-    FootPath path{.last = frames.GetFrameCount() - 1, .isLoop = animation.m_bLooping};
+    const int last = frames.GetFrameCount() - 1;
+    FootPath path{.last = last, .isLoop = animation.m_bLooping && last > 0, .restingYaw = foot.GetRestingYaw()};
     path.root.assign(motion.begin(), motion.end());
     path.root.resize(frames.GetFrameCount());
     const std::vector<CTransform> ankle = GetPath(frames, foot.m_ankleBoneName);
@@ -50,46 +63,64 @@ struct Tolerances_t {
     float movement, height;
 };
 
-// Whether the point stands at each frame.
-std::vector<bool> FindStanding(const std::vector<Vector>& point, Tolerances_t tolerances) {
-    const float ground = std::ranges::min(point, {}, &Vector::z).z;
-    std::vector<bool> stands;
-    for (size_t frame = 0; frame < point.size(); ++frame) {
-        const Vector moved = point[std::min(frame + 1, point.size() - 1)] - point[frame > 0 ? frame - 1 : 0];
-        stands.push_back(point[frame].z <= ground + tolerances.height &&
-                         std::hypot(moved.x, moved.y) / 2 <= tolerances.movement);
+// When a point of the foot stands. A loop may be asked for a frame of the one before it, or after it.
+class Standing {
+public:
+    Standing(const FootPath& path, const std::vector<Vector>& point, Tolerances_t tolerances) : m_nLast(path.last) {
+        const float ground = std::ranges::min(point, {}, &Vector::z).z;
+        for (int frame = 0; frame <= path.last; ++frame) {
+            const int middle = path.isLoop && frame == 0 ? path.last : frame;
+            const int from = std::max(middle - 1, 0), to = path.isLoop ? middle + 1 : std::min(middle + 1, path.last);
+            const Vector moved = path.Get(point, to) - path.Get(point, from);
+            m_Stands.push_back(point[frame].z <= ground + tolerances.height &&
+                               std::hypot(moved.x, moved.y) <= tolerances.movement * float(to - from));
+        }
     }
-    return stands;
+    bool operator()(int frame) const {
+        return m_Stands[frame < 0 ? frame + m_nLast : frame > m_nLast ? frame - m_nLast : frame];
+    }
+    bool Ever() const { return std::ranges::find(m_Stands, true) != m_Stands.end(); }
+
+private:
+    std::vector<bool> m_Stands;
+    int m_nLast;
+};
+
+// With the frames in which the foot is back. `off` is the first one in the air.
+void Land(Step_t& step, const Standing& ball, const Standing& heel, int end) {
+    step.land = step.off;
+    while (step.land < end && !ball(step.land)) ++step.land;
+    step.strike = step.land;
+    while (step.strike > step.off && heel(step.strike - 1)) --step.strike;
 }
 
-CUtlVector<Step_t> FindSteps(const FootPath& path, Tolerances_t tolerances) {
-    const std::vector<bool> ball = FindStanding(path.ball, tolerances), heel = FindStanding(path.heel, tolerances);
-    const int last = path.last, end = path.isLoop ? 2 * last : last;
-    const auto at = [&](const std::vector<bool>& stands, int frame) { return bool(stands[frame % (last + 1)]); };
-    const auto wrap = [&](int frame) { return path.isLoop ? frame % last : frame; };
+// Begins in the middle of the time for which the foot stands before it lifts.
+Step_t FindStep(const FootPath& path, const Standing& ball, const Standing& heel, int lastOnGround) {
+    const int begin = path.isLoop ? lastOnGround - path.last + 1 : 0;
+    int landed = lastOnGround, lift = lastOnGround;
+    while (landed > begin && ball(landed - 1)) --landed;
+    while (lift > landed && !heel(lift)) --lift;
+    int stands = lift;
+    while (stands > landed && heel(stands - 1)) --stands;
+    if (!heel(lift)) stands = landed, lift = lastOnGround; // on tiptoe
+    Step_t step{.stance = std::midpoint(stands, lift), .lift = lift, .off = lastOnGround + 1};
+    Land(step, ball, heel, path.isLoop ? lastOnGround + path.last : path.last);
+    return step;
+}
+
+CUtlVector<Step_t> FindSteps(const FootPath& path, const Standing& ball, const Standing& heel) {
     CUtlVector<Step_t> steps;
-    for (int frame = 0; frame < last; ++frame) {
-        // Each time that the ball leaves the ground
-        if (!at(ball, frame) || at(ball, wrap(frame + 1))) continue;
-        Step_t step{.lift = frame, .off = frame + 1};
-        while (step.lift > 0 && at(ball, step.lift) && !at(heel, step.lift)) --step.lift;
-        step.stance = step.lift;
-        while (step.stance > 0 && at(ball, step.stance - 1) && at(heel, step.stance - 1)) --step.stance;
-        step.stance = (step.stance + step.lift) / 2;
-        // … until it is back.
-        step.land = step.off;
-        while (step.land < end && !at(ball, wrap(step.land))) ++step.land;
-        step.strike = step.land;
-        while (step.strike > step.off && at(heel, wrap(step.strike - 1))) --step.strike;
-        steps.push_back(step);
-    }
-    for (int i = 0; i < steps.Count(); ++i)
-        steps[i].nextStance = i + 1 < steps.Count() ? steps[i + 1].stance : path.isLoop ? steps[0].stance + last : last;
+    if (!path.isLoop && !ball(0)) Land(steps.emplace_back(), ball, heel, path.last); // it comes from the air
+    for (int frame = 0; frame < path.last; ++frame)
+        if (ball(frame) && !ball(frame + 1)) steps.push_back(FindStep(path, ball, heel, frame));
     return steps;
 }
 
-// Those that the author has marked.
-CUtlVector<Step_t> GetMarkedSteps(const CModelDocFootCycleOverride& markup, const FootPath& path) {
+int WrapFrame(int frame, int count) { return (frame % count + count) % count; }
+
+// Those that the author has marked. In a loop, they count from where it began before that was moved.
+CUtlVector<Step_t> GetMarkedSteps(const CModelDocFootCycleOverride& markup, const CModelDocAnimBaseParams& animation,
+                                  const FootPath& path) {
     CUtlVector<Step_t> steps;
     for (const auto* cycle : markup.GetChildrenOfType<CModelDocFootCycle>(ModelDocDepth::Folders, FIND_ENABLED))
         steps.push_back({.stance = cycle->m_nCycleStartFrame,
@@ -97,63 +128,123 @@ CUtlVector<Step_t> GetMarkedSteps(const CModelDocFootCycleOverride& markup, cons
                          .off = cycle->m_nToeLiftFrame,
                          .strike = cycle->m_nHeelLandFrame,
                          .land = cycle->m_nToeLandFrame});
-    std::ranges::sort(steps, {}, &Step_t::stance);
-    for (int i = 0; i < steps.Count(); ++i) {
-        Step_t& step = steps[i];
-        step.nextStance = i + 1 < steps.Count() ? steps[i + 1].stance
-                          : path.isLoop         ? steps[0].stance + path.last
-                                                : path.last;
-        int before = step.stance;
-        for (int* frame : {&step.lift, &step.off, &step.strike, &step.land}) { // on the other side of the loop's end
-            if (*frame < before && path.isLoop) *frame += path.last;
-            before = *frame;
-        }
+    std::erase_if(steps, [&](const Step_t& step) { return step.stance < 0 || step.stance >= path.last + path.isLoop; });
+    if (!path.isLoop) return steps;
+    int start = 0;
+    for (const auto* moved : animation.GetChildrenOfType<CModelDocAnimStartLoop>(ModelDocDepth::Folders, FIND_ENABLED))
+        start = WrapFrame(start + moved->m_nStartLoopFrame % path.last, path.last);
+    for (Step_t& step : steps) {
+        for (int* frame : {&step.lift, &step.off, &step.strike, &step.land})
+            *frame = WrapFrame(*frame - step.stance, path.last);
+        step.stance = WrapFrame(step.stance - start, path.last);
+        for (int* frame : {&step.lift, &step.off, &step.strike, &step.land}) *frame += step.stance;
     }
-    std::erase_if(steps, [&](const Step_t& step) { return step.stance < 0 || step.nextStance > 2 * path.last; });
     return steps;
+}
+
+// In their order, each up to the next one.
+void Connect(CUtlVector<Step_t>& steps, const FootPath& path) {
+    for (Step_t& step : steps)
+        if (step.stance < 0) // in the loop before
+            for (int* frame : {&step.stance, &step.lift, &step.off, &step.strike, &step.land}) *frame += path.last;
+    std::ranges::sort(steps, {}, &Step_t::stance);
+    if (!path.isLoop) steps[0].stance = 0;
+    for (int i = 0; i < steps.Count(); ++i)
+        steps[i].nextStance = i + 1 < steps.Count() ? steps[i + 1].stance
+                              : path.isLoop         ? steps[0].stance + path.last
+                                                    : path.last;
 }
 
 // --- Strides --------------------------------------------------------------------------------------------
 
+// All but the times, which say that the foot doesn't lift.
+CFootCycleDefinition DescribeStance(const FootPath& path, int frame, int next, const Vector& ball) {
+    CFootCycleDefinition stance;
+    stance.m_vStancePositionMS = path.GetRoot(frame).InverseTransformPoint(ball);
+    stance.m_vMidpointPositionMS = path.GetBallInModel((frame + next) / 2);
+    stance.m_flStanceDirectionMS = path.GetYawInModel(frame);
+    stance.m_vToStrideStartPos = ball - path.Get(path.ball, next);
+    for (CCycleBase* cycle : std::initializer_list<CCycleBase*>{&stance.m_stanceCycle,
+                                                                &stance.m_footLiftCycle,
+                                                                &stance.m_footOffCycle,
+                                                                &stance.m_footStrikeCycle,
+                                                                &stance.m_footLandCycle})
+        cycle->m_flCycle = -1;
+    return stance;
+}
+
+CFootStride MakeStanding(const FootPath& path, int frame, float stanceCycle) {
+    CFootStride stride{.m_definition = DescribeStance(path, frame, path.last, path.Get(path.ball, frame))};
+    stride.m_definition.m_stanceCycle.m_flCycle = stanceCycle;
+    return stride;
+}
+
 CFootStride MakeStride(const FootPath& path, const Step_t& step) {
-    const float length = float(std::max(step.nextStance - step.stance, 1));
-    const auto getFraction = [&](int frame) { return std::clamp(float(frame - step.stance) / length, 0.0f, 1.0f); };
-    const auto inModel = [&](int frame) {
-        return path.GetRoot(frame).InverseTransformPoint(path.Get(path.ball, frame));
-    };
-    const auto getDirection = [&](int frame) {
-        const Vector foot = path.Get(path.heel, frame) - path.Get(path.ball, frame);
-        return std::atan2(foot.y, foot.x) * 57.29578f;
-    };
-    const Vector from = path.Get(path.ball, step.stance), way = path.Get(path.ball, step.nextStance) - from;
-
-    CFootStride stride;
+    const int length = std::max(step.nextStance - step.stance, 1);
+    const auto getShare = [&](int frame) { return std::clamp(float(frame - step.stance) / float(length), 0.0f, 1.0f); };
+    const Vector to = path.Get(path.ball, step.nextStance);
+    Vector from = path.Get(path.ball, step.stance);
+    if (step.off == step.stance) from.z = to.z; // in the air
+    CFootStride stride{.m_definition = DescribeStance(path, step.stance, step.nextStance, from)};
     CFootCycleDefinition& definition = stride.m_definition;
-    definition.m_vStancePositionMS = inModel(step.stance);
-    definition.m_vMidpointPositionMS = inModel((step.stance + step.nextStance) / 2);
-    definition.m_flStanceDirectionMS = getDirection(step.stance) - path.GetRoot(step.stance).yaw;
-    definition.m_vToStrideStartPos = way * -1;
     definition.m_stanceCycle.m_flCycle = float(step.stance) / float(path.last);
-    definition.m_footLiftCycle.m_flCycle = getFraction(step.lift);
-    definition.m_footOffCycle.m_flCycle = getFraction(step.off);
-    definition.m_footStrikeCycle.m_flCycle = getFraction(step.strike);
-    definition.m_footLandCycle.m_flCycle = getFraction(step.land);
+    definition.m_footLiftCycle.m_flCycle = getShare(step.lift);
+    definition.m_footOffCycle.m_flCycle = getShare(step.off);
+    definition.m_footStrikeCycle.m_flCycle = getShare(step.strike);
+    definition.m_footLandCycle.m_flCycle = getShare(step.land);
 
-    // Offsets count along the way, and sideways and upwards of it.
-    const float distance = std::hypot(way.x, way.y);
-    const Vector along =
-        distance > 0.001f ? Vector(way.x, way.y, 0) / distance : path.GetRoot(step.stance).GetHeading();
+    const Vector way(to.x - from.x, to.y - from.y, 0);
+    const float turn = path.GetRoot(step.nextStance).yaw + path.GetYawInModel(step.nextStance) -
+                       path.GetRoot(step.stance).yaw - path.GetYawInModel(step.stance);
     for (int frame = step.stance; frame <= step.nextStance; ++frame) {
-        const Vector moved = path.Get(path.ball, frame) - from;
+        const Vector ball = path.Get(path.ball, frame);
+        constexpr float kOnTheSpot = 1; // so short a way doesn't tell how far the foot is
+        const float progress = way.Length() > kOnTheSpot
+                                   ? DotProduct(ball - from, way) / way.LengthSqr()
+                                   : float(frame - step.off + 1) / float(std::max(step.land - step.off + 1, 1));
         CFootTrajectory& point = stride.m_trajectories.m_trajectories.emplace_back();
-        const float forward = DotProduct(moved, along);
-        point.m_flProgression = distance > 0.001f ? std::clamp(forward / distance, 0.0f, 1.0f) : 0;
-        point.m_vOffset = {forward - point.m_flProgression * distance,
-                           along.x * moved.y - along.y * moved.x,
-                           moved.z - way.z * point.m_flProgression};
-        point.m_flRotationOffset = std::remainder(getDirection(frame) - getDirection(step.stance), 360.0f);
+        point.m_flProgression = std::clamp(progress, 0.0f, 1.0f);
+        point.m_vOffset = GetOffsetFromStride(path.GetRoot(frame), point.m_flProgression, from, to, ball);
+        point.m_flRotationOffset =
+            std::remainder(path.GetYaw(frame) - path.GetYaw(step.stance) - point.m_flProgression * turn, 360.0f);
     }
     return stride;
+}
+
+// --- Feet -----------------------------------------------------------------------------------------------
+
+bool IsEverNearGround(const FootPath& path, float tolerance) {
+    for (int frame = 0; frame <= path.last; ++frame)
+        if (path.GetBallInModel(frame).z <= tolerance) return true;
+    return false;
+}
+
+// Whether the character moves away from a foot that stands.
+bool IsLeftBehind(const FootPath& path, float tolerance) {
+    for (int frame = 1; frame <= path.last; ++frame)
+        if ((path.GetBallInModel(frame) - path.GetBallInModel(0)).Length() > tolerance) return true;
+    return false;
+}
+
+CUtlVector<CFootStride> MakeStrides(const FootPath& path, CUtlVector<Step_t> steps, Tolerances_t tolerances) {
+    CUtlVector<CFootStride> strides;
+    if (!IsEverNearGround(path, tolerances.height)) return strides;
+    const Standing ball(path, path.ball, tolerances), heel(path, path.heel, tolerances);
+    if (steps.empty()) {
+        if (!ball.Ever()) return strides; // it slides along with the character
+        steps = FindSteps(path, ball, heel);
+    }
+    if (steps.empty() && (path.isLoop || !IsLeftBehind(path, tolerances.height))) {
+        strides.push_back(MakeStanding(path, 0, -1));
+        return strides;
+    }
+    if (steps.empty())
+        strides.push_back(MakeStanding(path, 0, 0));
+    else
+        Connect(steps, path);
+    for (const Step_t& step : steps) strides.push_back(MakeStride(path, step));
+    if (!path.isLoop) strides.push_back(MakeStanding(path, path.last, 1)); // the mark
+    return strides;
 }
 
 } // namespace
@@ -167,7 +258,7 @@ CUtlVector<CFootMotion> MakeFootMotions(std::span<const CFootDefinition> feet, c
         result.m_name = foot.m_name;
         result.m_bAdditive = animation.m_bDelta || animation.m_bAnimGraphAdditive;
         const FootPath path = GetFootPath(foot, animation, frames, motion);
-        if (path.ball.size() < 2 || result.m_bAdditive) continue;
+        if (path.ball.empty() || result.m_bAdditive) continue;
 
         Tolerances_t tolerances{0.6f, 2};
         if (settings) tolerances = {settings->m_flMovementTolerance, settings->m_flHeightTolerance};
@@ -176,10 +267,9 @@ CUtlVector<CFootMotion> MakeFootMotions(std::span<const CFootDefinition> feet, c
              animation.GetChildrenOfType<CModelDocFootCycleOverride>(ModelDocDepth::Folders, FIND_ENABLED)) {
             if (K_stricmp_fast(markup->m_footName.c_str(), foot.m_name.c_str()) != 0) continue;
             tolerances = {markup->m_flMovementTolerance, markup->m_flHeightTolerance};
-            steps = GetMarkedSteps(*markup, path);
+            steps = GetMarkedSteps(*markup, animation, path);
         }
-        if (steps.empty()) steps = FindSteps(path, tolerances);
-        for (const Step_t& step : steps) result.m_strides.push_back(MakeStride(path, step));
+        result.m_strides = MakeStrides(path, steps, tolerances);
     }
     return motions;
 }

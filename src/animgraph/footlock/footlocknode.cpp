@@ -64,14 +64,17 @@ void CFootLockUpdateNode::PostUpdate(CAnimUpdateContext& context) const {
     UpdateTiltPlane(context, root);
     for (int i = 0; i < GetFootCount(); ++i) {
         const FootFixedSettings& foot = m_footSettings[i];
+        const bool isKnown = foot.m_nFootIndex >= 0 && foot.m_nFootIndex < feet.Count();
+        const bool isInAir = isKnown && feet[foot.m_nFootIndex].m_nPhase == FootPhase::None;
         // Of the last update: in this one, other branches haven't had their say.
-        const bool isReleased = foot.m_nDisableTagIndex != -1 &&
-                                context.GetPreviousTagStatus(foot.m_nDisableTagIndex).m_eState != TagState::Off;
+        const bool isReleased =
+            isInAir || (foot.m_nDisableTagIndex != -1 &&
+                        context.GetPreviousTagStatus(foot.m_nDisableTagIndex).m_eState != TagState::Off);
         float& weight = GetShownFoot(context, i).m_flLockWeight;
         const bool returns = !isReleased && weight == 0;
         const float blend = 5 * context.GetDeltaTime();
         weight = std::clamp(weight + (isReleased ? -blend : blend), 0.0f, 1.0f);
-        if (foot.m_nFootIndex < 0 || foot.m_nFootIndex >= feet.Count()) continue;
+        if (!isKnown || isInAir) continue;
         const bool snap = returns || context.GetSettings().m_bTeleported;
         CFootStepper(*this, context, i).Update(root, feet[foot.m_nFootIndex], snap, data.m_bResetPending);
     }
@@ -119,6 +122,7 @@ void CFootLockUpdateNode::UpdateHipShift(CAnimUpdateContext& context, const Posi
         const FootStep_t& step = GetStep(context, i);
         if (index < 0 || index >= feet.Count() || step.m_bHold) continue;
         const CFootMotionState& animated = feet[index];
+        if (animated.m_nPhase == FootPhase::None) continue;
         FootPlacement from = step.m_previous, to = step.m_lock;
         to.position = animated.m_rootAtNextStance.TransformPoint(animated.m_vNextStancePosition);
         if (!data.m_bResetPending)

@@ -29,7 +29,7 @@ CFootMotionState MakeFootMotion(std::span<const CFootStride> strides, float cycl
     }
     foot.m_flStrideProgress = CycleToStrideFraction(strides, index, cycle);
     foot.m_trajectory = SampleFootTrajectory(strides[index].m_trajectories, foot.m_flStrideProgress);
-    foot.m_nPhase = FootPhase(GetFootPhase(stride, cycle));
+    foot.m_nPhase = FootPhase(GetFootPhase(stride, foot.m_flStrideProgress));
     return foot;
 }
 
@@ -58,6 +58,8 @@ FootPhase BlendPhase(FootPhase a, FootPhase b) {
 } // namespace
 
 CFootMotionState BlendFootMotion(float t, const CFootMotionState& a, const CFootMotionState& b) {
+    // A foot that isn't near the ground has no places to blend with.
+    if ((a.m_nPhase == FootPhase::None) != (b.m_nPhase == FootPhase::None)) return t > 0.5f ? b : a;
     const bool bothValid = a.IsValid() && b.IsValid();
     CFootMotionState blend = a.IsValid() ? a : b;
     auto lerp = [&](auto CFootMotionState::*member) { blend.*member = Lerp(t, a.*member, b.*member); };

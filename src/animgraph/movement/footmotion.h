@@ -18,9 +18,9 @@ struct CFootMotionState {
     Vector m_vStancePosition, m_vMidpointPosition, m_vNextStancePosition;
     float m_flStanceDirection = 0, m_flNextStanceDirection = 0; // degrees
     Vector m_vToStrideStartPos;
-    float m_flStrideRate = 0;      // strides a second
-    float m_flStrideProgress = -1; // from 0 to 1; below 0 the foot isn't valid
-    FootPhase m_nPhase = FootPhase::None;
+    float m_flStrideRate = 0;             // strides a second
+    float m_flStrideProgress = -1;        // from 0 to 1; below 0 the foot isn't valid
+    FootPhase m_nPhase = FootPhase::None; // a foot that the animation doesn't have near the ground; it has no places
     bool m_bFlag = false;
 
     bool IsValid() const { return m_flStrideProgress >= 0; }
@@ -30,7 +30,8 @@ struct CFootMotionState {
 // What an animation's strides say at a point of its cycle.
 CFootMotionState MakeFootMotion(std::span<const CFootStride> strides, float cycle);
 
-// From a (weight 0) to b (weight 1). Of an invalid foot only the places count.
+// From a (weight 0) to b (weight 1). Of an invalid foot only the places count. When only one of them has a phase, the
+// result is the one with more weight.
 CFootMotionState BlendFootMotion(float weight, const CFootMotionState& a, const CFootMotionState& b);
 // For trajectories that repeat: their progress takes the shorter way round.
 CFootMotionState BlendFootMotionCyclic(float weight, const CFootMotionState& a, const CFootMotionState& b);

@@ -66,16 +66,27 @@ void SampleFeet(const ISequence& sequence, CFootMotionArray& feet, const Positio
             motions[i].m_bAdditive ? CFootMotionState() : SampleFootMotion(sequence, i, root, step, duration, looping);
 }
 
+// Of the way from one stance to the next, or of the character when there is none.
+static Quaternion GetOrientationOfStride(const PositionAndYaw_t& facing, const Vector& way) {
+    Vector direction = way;
+    if (VectorNormalize(direction) <= 0.001f || std::abs(direction.z) >= 0.999f) direction = facing.GetHeading();
+    return AngleQuaternion({-std::asin(std::clamp(direction.z, -1.0f, 1.0f)) * 57.29578f,
+                            std::atan2(direction.y, direction.x) * 57.29578f,
+                            0});
+}
+
 PositionAndYaw_t GetPointOfStride(const PositionAndYaw_t& facing, const CFootTrajectory& trajectory,
                                   const PositionAndYaw_t& start, const PositionAndYaw_t& end) {
     const PositionAndYaw_t way = end - start;
-    Vector direction = way.Position();
-    if (VectorNormalize(direction) <= 0.001f || std::abs(direction.z) >= 0.999f) direction = facing.GetHeading();
-    const QAngle angles(-std::asin(std::clamp(direction.z, -1.0f, 1.0f)) * 57.29578f,
-                        std::atan2(direction.y, direction.x) * 57.29578f,
-                        0);
-    const Vector offset = QuaternionRotate(AngleQuaternion(angles), trajectory.m_vOffset);
+    const Vector offset = QuaternionRotate(GetOrientationOfStride(facing, way.Position()), trajectory.m_vOffset);
     return start + way * trajectory.m_flProgression + PositionAndYaw_t(offset, 0);
+}
+
+Vector GetOffsetFromStride(const PositionAndYaw_t& facing, float progress, const Vector& start, const Vector& end,
+                           const Vector& point) {
+    const Vector way = end - start;
+    CTransform stride{start + way * progress, 1, GetOrientationOfStride(facing, way)};
+    return InvertCTransform(stride).TransformPoint(point);
 }
 
 PositionAndYaw_t GetRootAfterMovement(CAnimUpdateContext& context, const CAnimUpdateNodeBase* node) {

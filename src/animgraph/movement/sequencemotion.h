@@ -26,6 +26,9 @@ void SampleFeet(const ISequence& sequence, CFootMotionArray& feet, const Positio
 // character that goes nowhere.
 PositionAndYaw_t GetPointOfStride(const PositionAndYaw_t& facing, const CFootTrajectory& trajectory,
                                   const PositionAndYaw_t& start, const PositionAndYaw_t& end);
+// The offset of a foot that is at that point.
+Vector GetOffsetFromStride(const PositionAndYaw_t& facing, float progress, const Vector& start, const Vector& end,
+                           const Vector& point);
 
 // Where the character will be after this update, as far as this machine knows. Zero without a node.
 PositionAndYaw_t GetRootAfterMovement(CAnimUpdateContext& context, const CAnimUpdateNodeBase* node);

@@ -67,7 +67,7 @@ static float GetLastStrike(const ISequence& sequence) {
     for (const CFootMotion& foot : sequence.GetFootMotions())
         for (int i = foot.m_strides.Count(); i-- > 0;) {
             const CFootCycleDefinition& stride = foot.m_strides[i].m_definition;
-            if (stride.m_stanceCycle.m_flCycle == 1 && stride.m_footLiftCycle.m_flCycle == -1) continue; // none
+            if (stride.m_footLiftCycle.m_flCycle == -1) continue; // no step
             first = std::min(first, StrideFractionToCycle(foot.m_strides, i, stride.m_footStrikeCycle.m_flCycle));
             break;
         }

@@ -17,6 +17,7 @@ void CStanceOverrideUpdateNode::GetFootMotion(CAnimUpdateContext& context, const
     const float value = m_hParameter.IsValid() ? context.GetParameterValue(m_hParameter).Get<float>() : 1;
     const float weight = value > 0 ? std::min(value, 1.0f) : 0;
     const auto stepInto = [&](CFootMotionState& foot, const Vector& position, float direction) {
+        if (position == Vector()) return; // the other animation doesn't have it on the ground
         foot.m_vNextStancePosition += (position - foot.m_vNextStancePosition) * weight;
         foot.m_flNextStanceDirection += (direction - foot.m_flNextStanceDirection) * weight;
     };

@@ -68,11 +68,14 @@ TEST(FootMotion, Blends) {
     EXPECT_EQ(BlendFootMotion(0.5f, foot(0.9f, Lift), foot(0.2f, Strike)).m_nPhase, Strike);
 
     CFootMotionState invalid;
+    invalid.m_nPhase = Stance;
     invalid.m_vStancePosition = {8, 0, 0};
     const CFootMotionState blend = BlendFootMotion(0.25f, invalid, foot(0.5f, Lift));
     EXPECT_EQ(blend.m_flStrideProgress, 0.5f);
     EXPECT_EQ(blend.m_vStancePosition, Vector(6, 0, 0));
     EXPECT_FLOAT_EQ(blend.GetTimeToStrideEnd(), 0.25f);
+    for (float weight : {0.25f, 0.75f}) // a foot in the air has no place to blend with
+        EXPECT_EQ(BlendFootMotion(weight, invalid, {}).m_vStancePosition.x, weight < 0.5f ? 8 : 0);
 
     EXPECT_EQ(GetStoppingDisplacement(0, 1, {3, 0, 0}), Vector(1.5f, 0, 0));
     EXPECT_NEAR(GetStoppingDisplacementOver(0.5f, 1, 1, {0, 0.2f, 0}).y, 0.025f, 1e-6f);

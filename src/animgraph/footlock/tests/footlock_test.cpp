@@ -25,6 +25,7 @@ struct FootLockTest : LegTest<CFootLockUpdateNode> {
         node.m_footSettings[0].m_flFootBaseLength = 4;
         clip.m_feet = CFootMotionArray(1);
         clip.m_feet[0].m_vStancePosition = clip.m_feet[0].m_vNextStancePosition = {3, 0, 0}; // of the toe
+        clip.m_feet[0].m_nPhase = FootPhase::Stance;
     }
     void StartOnGround() { Start({.m_pTraceQuery = &ground}); }
     Vector Toe() { return node.GetShownFoot(Context(), 0).m_footBase.m_vToePosition; }

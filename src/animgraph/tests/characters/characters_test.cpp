@@ -1,0 +1,223 @@
+#include "stage.h"
+
+#include "modeldoc/tests/testdocument.h"
+
+#include <cmath>
+#include <gtest/gtest.h>
+
+namespace {
+
+using Characters = ModelDocTest;
+
+// "Stride Retargeting" as it is when new.
+std::string GetSettings(const char* more) {
+    std::string feet;
+    for (const char* side : {"l", "r"})
+        feet += CUtlString::CreateFormatted(
+            "{ m_footName = \"%s\" m_targetBoneName = \"ankle_%s\" m_ikChainName = \"leg_%s\" },", side, side, side);
+    return "m_hipBoneName = \"hips\" m_items = [" + feet + "] " + more;
+}
+constexpr const char* kTracing = "m_bEnableGroundTracing = true m_bApplyHipDrop = true";
+
+// The man as the node shows him, and as he is animated.
+struct Pair {
+    Pair(const LoadedModel_t& man, const char* more)
+        : shown(man.m_Model, "CAnimGraphDoc_FootLockNode", GetSettings(more), &ground),
+          plain(man.m_Model, nullptr, "", &ground) {}
+
+    // Calls the function after each picture.
+    void Play(const char* clip, float seconds, const std::function<void()>& look = {}) {
+        shown.Play(clip), plain.Play(clip);
+        for (int picture = 0; picture < int(seconds * 60); ++picture) {
+            climbed += climb / 60;
+            for (int i = 0; i < 2; ++i) {
+                Character& man = i ? plain : shown;
+                const float before = heights[i];
+                heights[i] = floor(man.place.position);
+                man.place.position.z += heights[i] - before;
+                man.Update();
+            }
+            if (look) look();
+        }
+    }
+    float GetFarthestFoot() const {
+        float distance = 0;
+        for (int foot = 0; foot < 2; ++foot)
+            distance = std::max(distance, (shown.GetFoot(foot).ball - plain.GetFoot(foot).ball).Length());
+        return distance;
+    }
+    float GetHipDrop() const { return plain.GetBone("hips").z - shown.GetBone("hips").z; }
+
+    std::function<float(const Vector& place)> floor = [this](const Vector&) { return climbed; }; // that he is kept on
+    float climb = 0, climbed = 0;                                                                // units a second
+    float heights[2] = {};
+    Ground ground;
+    Character shown, plain;
+};
+
+} // namespace
+
+TEST_F(Characters, StridesSayWhatTheFeetDo) {
+    const auto man = LoadMan(GetManClips());
+    ASSERT_TRUE(man);
+    struct Case {
+        const char* clip;
+        int foot;
+        std::vector<float> stances;
+        float lift, off, land; // of the first stride
+        Vector first, last;    // places
+    } cases[] = {
+        {"idle", 0, {-1}, -1, -1, -1, {5, 4, 0}, {5, 4, 0}},
+        {"pose", 0, {-1}, -1, -1, -1, {9, 4, 0}, {9, 4, 0}},
+        {"walk", 0, {0.733f}, 0.3f, 0.333f, 0.733f, {5.73f, 4, 0}, {5.73f, 4, 0}}, // both legs do the same
+        {"walk", 1, {0.233f}, 0.3f, 0.333f, 0.733f, {5.73f, -4, 0}, {5.73f, -4, 0}},
+        {"start", 0, {0, 1}, -1, -1, -1, {5, 4, 0}, {-6, 4, 0}}, // it is left behind
+        {"start", 1, {0, 1}, 0.167f, 0.278f, 0.889f, {5, -4, 0}, {16, -4, 0}},
+        {"stop", 0, {0, 1}, 0, 0, 0.25f, {4, 4, 0}, {5, 4, 0}}, // comes from the air
+        {"turn", 0, {0, 1}, 0.133f, 0.2f, 0.467f, {5, 4, 0}, {5, 4, 0}},
+        {"fall", 0, {}, 0, 0, 0, {}, {}},
+    };
+    for (const Case& c : cases) {
+        SCOPED_TRACE(c.clip);
+        const auto sequence = std::ranges::find(man->m_Model.m_Sequences, std::string_view(c.clip), [](const auto& s) {
+            return std::string_view(s->GetName());
+        });
+        const CUtlVector<CFootStride>& strides = (*sequence)->GetFootMotions()[c.foot].m_strides;
+        ASSERT_EQ(strides.Count(), int(c.stances.size()));
+        if (strides.IsEmpty()) continue;
+        for (int i = 0; i < strides.Count(); ++i)
+            EXPECT_NEAR(strides[i].m_definition.m_stanceCycle.m_flCycle, c.stances[i], 0.001f);
+        const CFootCycleDefinition &first = strides.front().m_definition, &last = strides.back().m_definition;
+        EXPECT_NEAR(first.m_footLiftCycle.m_flCycle, c.lift, 0.001f);
+        EXPECT_NEAR(first.m_footOffCycle.m_flCycle, c.off, 0.001f);
+        EXPECT_NEAR(first.m_footLandCycle.m_flCycle, c.land, 0.001f);
+        EXPECT_LT((first.m_vStancePositionMS - c.first).Length(), 0.1f) << first.m_vStancePositionMS.x;
+        EXPECT_LT((last.m_vStancePositionMS - c.last).Length(), 0.1f) << last.m_vStancePositionMS.x;
+        for (const CFootStride& stride : strides) {
+            const auto& way = stride.m_trajectories.m_trajectories;
+            ASSERT_EQ(way.IsEmpty(), stride.m_definition.m_footLiftCycle.m_flCycle == -1);
+            if (way.IsEmpty()) continue;
+            EXPECT_NEAR(way.back().m_flProgression, 1, 0.001f);
+            EXPECT_NEAR(way.back().m_flRotationOffset, 0, 0.1f);
+        }
+    }
+}
+
+TEST_F(Characters, MarkedStepsFollowTheStartOfTheLoop) {
+    std::vector<ManClip> clips = GetManClips();
+    std::erase_if(clips, [](const ManClip& clip) { return std::string_view(clip.name) != "walk"; });
+    clips[0].markup += R"(, { _class = "AnimStartLoop" start_loop_frame = 12 },
+        { _class = "FootCycle Override" footname = "l" children = [
+            { _class = "Foot Cycle" cyclestart = 22 heellift = 0 toelift = 2 heelland = 13 toeland = 14 } ] })";
+    const auto man = LoadMan(clips);
+    ASSERT_TRUE(man);
+    const CUtlVector<CFootStride>& strides = man->m_Model.m_Sequences[0]->GetFootMotions()[0].m_strides;
+    ASSERT_EQ(strides.Count(), 1);
+    const CFootCycleDefinition& stride = strides[0].m_definition;
+    EXPECT_NEAR(stride.m_stanceCycle.m_flCycle, 10 / 30.0f, 0.001f);
+    EXPECT_NEAR(stride.m_footLiftCycle.m_flCycle, 8 / 30.0f, 0.001f);
+    EXPECT_NEAR(stride.m_footLandCycle.m_flCycle, 22 / 30.0f, 0.001f);
+    EXPECT_NEAR(stride.m_vStancePositionMS.x, 5.73f, 0.1f);
+}
+
+TEST_F(Characters, FeetAreWhereTheAnimationHasThem) {
+    const auto man = LoadMan(GetManClips());
+    ASSERT_TRUE(man);
+    for (const char* more : {"", kTracing}) {
+        SCOPED_TRACE(more);
+        Pair pair(*man, more);
+        FootSeen before[2], animatedBefore[2];
+        int slides = 0;
+        const auto look = [&] {
+            for (int i = 0; i < 2; ++i) {
+                const FootSeen foot = pair.shown.GetFoot(i), animated = pair.plain.GetFoot(i);
+                const bool stands = (animated.ball - animatedBefore[i].ball).Length() < 0.02f;
+                slides += stands && (foot.ball - before[i].ball).Length() > 0.05f;
+                before[i] = foot, animatedBefore[i] = animated;
+            }
+        };
+        for (auto [clip, seconds] : std::initializer_list<std::pair<const char*, float>>{{"idle", 0.5f},
+                                                                                         {"start", 0.6f},
+                                                                                         {"walk", 2.25f},
+                                                                                         {"stop", 0.8f},
+                                                                                         {"idle", 0.5f},
+                                                                                         {"turn", 1},
+                                                                                         {"idle", 0.5f},
+                                                                                         {"attack", 0.8f},
+                                                                                         {"idle", 1},
+                                                                                         {"jump", 1},
+                                                                                         {"idle", 0.5f},
+
+                                                                                         {"fall", 1},
+                                                                                         {"curve", 2},
+                                                                                         {"run", 2},
+                                                                                         {"back", 2},
+                                                                                         {"left", 2}}) {
+            SCOPED_TRACE(clip);
+            pair.Play(clip, seconds, look);
+            EXPECT_LT(pair.GetFarthestFoot(), 0.5f) << pair.shown.time;
+            for (int foot = 0; foot < 2; ++foot)
+                EXPECT_NEAR(pair.shown.GetFoot(foot).GetYaw(), pair.plain.GetFoot(foot).GetYaw(), 1);
+        }
+        EXPECT_LT(slides, 10);
+    }
+}
+
+TEST_F(Characters, FeetStandOnWhateverIsBelowThem) {
+    struct Case {
+        const char* name;
+        float lift; // units a second
+        std::function<float(const Vector&)> ground;
+        Vector normal;
+    } cases[] = {
+        {"lift up", 60, {}, {0, 0, 1}},
+        {"lift down", -60, {}, {0, 0, 1}},
+        {"slope", 0, [](const Vector& place) { return place.x * 0.3f; }, VectorNormalized(Vector(-0.3f, 0, 1))},
+        {"stairs", 0, [](const Vector& place) { return std::floor(place.x / 12) * 8; }, {0, 0, 1}},
+    };
+    for (const bool hinges : {true, false}) {
+        const auto man = LoadMan(GetManClips(), {.hinges = hinges});
+        ASSERT_TRUE(man);
+        for (const Case& c : cases) {
+            SCOPED_TRACE(c.name);
+            Pair pair(*man, kTracing);
+            pair.climb = c.lift;
+            if (c.ground) pair.floor = c.ground;
+            pair.ground.height = pair.floor;
+            pair.ground.normal = c.normal;
+            Vector animatedBefore[2];
+            float farthest = 0;
+            const auto look = [&] {
+                for (int i = 0; i < 2; ++i) {
+                    const Vector foot = pair.shown.GetFoot(i).ball, animated = pair.plain.GetFoot(i).ball;
+                    const Vector way = animated - std::exchange(animatedBefore[i], animated);
+                    if (std::hypot(way.x, way.y) < 0.02f)
+                        farthest = std::max(farthest, std::abs(foot.z - pair.ground.height(foot)));
+                }
+            };
+            pair.Play("idle", 1, look);
+            pair.Play("walk", 0.5f, look);
+            farthest = 0;
+            pair.Play("walk", 2, look);
+            EXPECT_LT(farthest, 1.5f);
+            pair.Play("idle", 1, look);
+            EXPECT_LT(std::abs(pair.GetHipDrop()), 8);
+        }
+    }
+}
+
+TEST_F(Characters, WhoFallsTakesHisHipsAlong) {
+    const auto man = LoadMan(GetManClips());
+    ASSERT_TRUE(man);
+    Pair pair(*man, kTracing);
+    pair.Play("idle", 0.5f);
+    pair.climb = 160;
+    pair.Play("fall", 0.5f);
+    EXPECT_NEAR(pair.GetHipDrop(), 0, 0.1f);
+    EXPECT_LT(pair.GetFarthestFoot(), 0.1f);
+    pair.climb = -160;
+    pair.Play("fall", 0.5f);
+    pair.climb = 0;
+    pair.Play("idle", 1);
+    EXPECT_LT(pair.GetFarthestFoot(), 0.1f);
+}
