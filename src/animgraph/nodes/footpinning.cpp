@@ -50,19 +50,28 @@ void CFootPinningUpdateNode::PreUpdate(CAnimUpdateContext& context) const {
     for (FootPinningFootState_t& foot : context.Get(m_feet)) foot.m_blend.Update(context, true);
 }
 
+static float GetHeight(const CFootMotionState& foot) {
+    const float from = foot.m_rootAtStrideStart.z + foot.m_vStancePosition.z,
+                to = foot.m_rootAtNextStance.z + foot.m_vNextStancePosition.z;
+    return from + (to - from) * foot.m_trajectory.m_flProgression + foot.m_trajectory.m_vOffset.z;
+}
+
 void CFootPinningUpdateNode::PostUpdate(CAnimUpdateContext& context) const {
     if (!ShouldEvaluateLogic(context)) return;
     const std::span<FootPinningFootState_t> states = context.Get(m_feet);
     const CFootMotionArray feet = m_eTimingSource == FootPinningTimingSource::FootMotion
                                       ? PredictFeet(context, m_pChildNode)
                                       : CFootMotionArray();
+    const float rootHeight = GetRootAfterMovement(context, m_pChildNode.Get()).z;
     for (int i = 0; i < int(states.size()); ++i) { // a foot that the source doesn't know stays as it is
         const FootFixedData_t& foot = m_poseOpFixedData.m_footInfo[i];
         CAnimNetVar<bool>& wanted = states[i].m_bLockRequested;
         switch (m_eTimingSource) {
         case FootPinningTimingSource::FootMotion:
             if (foot.m_nFootIndex >= 0 && foot.m_nFootIndex < feet.Count()) {
-                const FootPhase phase = feet[foot.m_nFootIndex].m_nPhase;
+                const CFootMotionState& animated = feet[foot.m_nFootIndex];
+                const FootPhase phase = animated.m_nPhase;
+                states[i].m_flStanceHeight = GetHeight(animated) - rootHeight;
                 context.Set(wanted, phase == FootPhase::Stance || phase == FootPhase::Strike);
             }
             break;
@@ -80,9 +89,13 @@ void CFootPinningUpdateNode::PostUpdate(CAnimUpdateContext& context) const {
 }
 
 void CFootPinningUpdateNode::UpdatePose(CAnimUpdateContext& context) const {
-    SetPoseHandle(context,
-                  context.AddPoseOperation<CFootPinningPoseOperation>(
-                      *this, GetPoseOf(m_pChildNode, context), m_poseOpFixedData, m_feet));
+    SetPoseHandle(
+        context,
+        context.AddPoseOperation<CFootPinningPoseOperation>(*this,
+                                                            GetPoseOf(m_pChildNode, context),
+                                                            m_poseOpFixedData,
+                                                            m_feet,
+                                                            m_eTimingSource == FootPinningTimingSource::FootMotion));
 }
 
 // --- For tools ------------------------------------------------------------------------------------------

@@ -10,8 +10,9 @@ CLASS(CFootPinningPoseOperation, CPoseOperation)
 
 CFootPinningPoseOperation::CFootPinningPoseOperation(CPoseRecipe& recipe, CPoseHandle input,
                                                      const FootPinningPoseOpFixedData_t& settings,
-                                                     CAnimInstanceArray<FootPinningFootState_t> feet)
-    : m_hInput(input), m_Settings(settings), m_Feet(feet) {
+                                                     CAnimInstanceArray<FootPinningFootState_t> feet,
+                                                     bool waitForGround)
+    : m_hInput(input), m_Settings(settings), m_Feet(feet), m_bWaitForGround(waitForGround) {
     recipe.Use(input);
 }
 
@@ -97,7 +98,13 @@ void CFootPinningPoseOperation::UpdateFoot(const CPoseEvaluationContext& context
             state.m_bLockBroken = true;
     }
 
-    const bool wanted = state.m_bLockRequested && !state.m_bLockBroken;
+    constexpr float kOnGround = 1, kAtRest = 4; // units, and units a second
+    const float height = animated.m_vToePosition.z - context.GetWorldTransform().position.z;
+    const float moved = std::abs(height - std::exchange(state.m_flHeight, height));
+    const bool isDown =
+        std::abs(height - state.m_flStanceHeight) <= kOnGround && moved <= kAtRest * context.GetTimeSincePose();
+    const bool canPin = state.m_bPinned || !m_bWaitForGround || isDown;
+    const bool wanted = state.m_bLockRequested && !state.m_bLockBroken && canPin;
     if (!state.m_bPinned && !state.m_bLockRequested) state.m_bLockBroken = false;
     if (wanted == state.m_bPinned) return;
     if (wanted) state.m_pinnedFootBase = animated;

@@ -25,6 +25,9 @@ struct FootPinningFootState_t {
     FIELD(bool, m_bWasPinned)                // else there is nothing to blend out of
     FIELD(bool, m_bPinned)
     FIELD(bool, m_bLockBroken) // it stays free until it isn't wanted any more
+    // Of the foot above the character: where its animation has it, as the node says, and in the last pose.
+    FIELD(float, m_flStanceHeight)
+    FIELD(float, m_flHeight)
     END_FIELDS
 };
 
@@ -32,8 +35,9 @@ class CFootPinningPoseOperation final : public CPoseOperation {
 public:
     FIELDS(CFootPinningPoseOperation)
     END_FIELDS
+    // With `waitForGround`, a foot is pinned when it has come down: a blend may still have it in the air.
     CFootPinningPoseOperation(CPoseRecipe& recipe, CPoseHandle input, const FootPinningPoseOpFixedData_t& settings,
-                              CAnimInstanceArray<FootPinningFootState_t> feet);
+                              CAnimInstanceArray<FootPinningFootState_t> feet, bool waitForGround);
     CSmartPtr<CAnimPose> Execute(CPoseEvaluationContext& context) const override;
 
 private:
@@ -47,4 +51,5 @@ private:
     CPoseHandle m_hInput;
     const FootPinningPoseOpFixedData_t& m_Settings;
     CAnimInstanceArray<FootPinningFootState_t> m_Feet;
+    bool m_bWaitForGround;
 };

@@ -9,8 +9,8 @@ namespace {
 
 using Characters = ModelDocTest;
 
-// "Stride Retargeting" as it is when new.
-std::string GetSettings(const char* more) {
+// Of nodes that place feet. All else is as when they are new.
+std::string GetSettings(const char* more = "") {
     std::string feet;
     for (const char* side : {"l", "r"})
         feet += CUtlString::CreateFormatted(
@@ -220,4 +220,17 @@ TEST_F(Characters, WhoFallsTakesHisHipsAlong) {
     pair.climb = 0;
     pair.Play("idle", 1);
     EXPECT_LT(pair.GetFarthestFoot(), 0.1f);
+}
+
+TEST_F(Characters, PinnedFeetStandOnTheGround) {
+    const auto man = LoadMan(GetManClips());
+    ASSERT_TRUE(man);
+    Character character(man->m_Model, "CAnimGraphDoc_FootPinningNode", GetSettings(), nullptr);
+    for (const char* clip : {"fall", "idle", "walk", "idle", "run", "idle"}) {
+        SCOPED_TRACE(clip);
+        character.Play(clip);
+        for (int i = 0; i < 70; ++i) character.Update();
+        for (int foot = 0; foot < 2 && std::string_view(clip) == "idle"; ++foot)
+            EXPECT_NEAR(character.GetFoot(foot).ball.z, 0, 0.6f);
+    }
 }
