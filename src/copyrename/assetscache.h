@@ -18,7 +18,7 @@ class CCopyRename_LoadContext;
 class QWidget;
 
 struct CacheFile_t {
-    CUtlString name;        // as in names.h
+    CUtlString name;        // as in names.h; the path of a file that is hidden by another one
     int64_t fileTime = -1;  // 0: the file doesn't exist; -1: it must be examined again
     uint32_t flags = 0;     // marks of the views; not kept in the file
     bool isLinked = false;  // it belongs to another file, such as a mip image
@@ -74,6 +74,8 @@ private:
 
     void OnAssetFilesChanged(const CUtlVector<AssetFileChange_t>& changes) override;
     int FindIndex(TextView name) const; // or -1
+    // Their paths in lower case.
+    std::unordered_set<std::string> AddHiddenFiles(const CUtlVector<IAsset*>& assets);
     void AddContentFile(TextView name);
     void Invalidate(int index);
     void NoteNewFile(int index);
@@ -81,7 +83,7 @@ private:
     void RebuildParents();
 
     // Each answers false when the user stopped it.
-    bool CheckTimestamps(CCopyRename_LoadContext& context);
+    bool CheckTimestamps(CCopyRename_LoadContext& context, const std::unordered_set<std::string>& hiddenFiles);
     bool UpdateEntries(CCopyRename_LoadContext& context);
     using HandlerIndices = std::vector<std::pair<const CCopyRename_Base*, int>>; // their entries, sorted
     void UpdateFromHandler(const CCopyRename_Base& handler, int index, const HandlerIndices& indices);

@@ -1,6 +1,7 @@
 // Brings the dependency cache up to date. The user-interface thread is blocked meanwhile; the progress window is not.
 
 #include "copyrename/assetscache.h"
+#include "copyrename/filekinds.h"
 #include "copyrename/loadcontext.h"
 #include "copyrename/messagebox.h"
 #include "copyrename/names.h"
@@ -57,7 +58,7 @@ void CAssetsCache::UpdateCacheWithUI(QWidget* parent) {
     CUtlVector<IAsset*> assets;
     g_pAssetSystem->GetAllAssets(&assets, false);
     for (const IAsset* asset : assets) AddContentFile(asset->GetName());
-    if (!CheckTimestamps(context)) return;
+    if (!CheckTimestamps(context, AddHiddenFiles(assets))) return;
 
     // Files of the content count twice. The limits are made for that.
     int toExamine = 0;
@@ -81,7 +82,39 @@ void CAssetsCache::UpdateCacheWithUI(QWidget* parent) {
              seconds % 60));
 }
 
-bool CAssetsCache::CheckTimestamps(CCopyRename_LoadContext& context) {
+// The asset system lists one file of each name. The others refer to files, too, and come to light when that one goes.
+// Those of read-only mods can't follow anyhow, and images name nobody.
+std::unordered_set<std::string> CAssetsCache::AddHiddenFiles(const CUtlVector<IAsset*>& assets) {
+    const auto canRefer = [](TextView name) {
+        const std::string extension = GetFileExtension(name);
+        return IsHandledExtension(extension) && !IsAdditionalExtension(extension) && !IsBitmapExtension(extension);
+    };
+    std::unordered_set<std::string> names; // of folders below the mods
+    for (const IAsset* asset : assets)
+        if (canRefer(asset->GetName())) names.insert(GetFileFolder(asset->GetName()));
+    const std::vector<std::string> folders(names.begin(), names.end());
+    std::vector<std::vector<std::string>> hidden(folders.size());
+    const CUtlVector<CUtlString> mods = GetSearchPathList("CONTENT");
+    ParallelFor(int(folders.size()), [&](int i) {
+        std::unordered_set<std::string> found;
+        for (const CUtlString& mod : mods) {
+            const std::string folder = ComposeFileName(mod, folders[i]);
+            const bool isReadOnly = g_pFullFileSystem->IsFileInReadOnlySearchPath(folder.c_str());
+            CUtlVector<CUtlString> files;
+            g_pFullFileSystem->ListFolder(folder.c_str(), nullptr, &files);
+            for (const CUtlString& file : files)
+                if (canRefer(file) && !found.insert(LowerText(file)).second && !isReadOnly)
+                    hidden[i].push_back(NormalizeFileName(ComposeFileName(folder, file)));
+        }
+    });
+    std::unordered_set<std::string> all;
+    for (const std::vector<std::string>& paths : hidden) all.insert(paths.begin(), paths.end());
+    for (const std::string& path : all) FindOrAddEntry(path);
+    return all;
+}
+
+bool CAssetsCache::CheckTimestamps(CCopyRename_LoadContext& context,
+                                   const std::unordered_set<std::string>& hiddenFiles) {
     constexpr int kBlock = 4096;
     std::vector<int64_t> times(kBlock);
     for (int begin = 0; begin < m_Entries.Count(); begin += kBlock) {
@@ -89,7 +122,9 @@ bool CAssetsCache::CheckTimestamps(CCopyRename_LoadContext& context) {
         context.SetProgressCounts(begin, m_Entries.Count());
         const int count = std::min(kBlock, m_Entries.Count() - begin);
         ParallelFor(count, [&](int i) {
-            times[i] = g_pFullFileSystem->GetFileTime(m_Entries[begin + i].name.c_str(), "CONTENT");
+            const CUtlString& name = m_Entries[begin + i].name;
+            const bool wasHidden = IsNameOfHiddenFile(name) && !hiddenFiles.contains(name); // it has a name by now
+            times[i] = wasHidden ? 0 : g_pFullFileSystem->GetFileTime(name.c_str(), "CONTENT");
         });
         for (int i = 0; i < count; ++i) {
             CacheFile_t& entry = m_Entries[begin + i];

@@ -116,13 +116,14 @@ private:
             if (lastSaved) *lastSaved = path;
             visit.NoteChange();
         };
-        if (!IsSameAssetName(ToModRelativeName(FromScenePath(original)), m_sFileName)) {
+        if (!IsSameAssetName(ToModRelativeName(FromScenePath(original)), ToModRelativeName(m_sFileName))) {
             visit.m_Report.AppendFormat("<br>&nbsp;&nbsp;&nbsp;&nbsp;Fixing Original_Filename: %s<br> "
                                         "&nbsp;&nbsp;&nbsp;&nbsp;&nbsp;To: %s<br>\n",
                                         original.c_str(),
                                         m_sContentPath.c_str());
             set(m_sContentPath);
         }
+        if (IsNameOfHiddenFile(m_sFileName)) return; // the one that moves is another
         if (const CopyRenameFileEntry_t* move = visit.FindMovedFile(m_sContentPath)) {
             visit.m_Report.AppendFormat("<br>&nbsp;&nbsp;&nbsp;&nbsp; FBX Original_FileName Map: %s<br> "
                                         "&nbsp;&nbsp;&nbsp;&nbsp;&nbsp;To: %s<br>\n",

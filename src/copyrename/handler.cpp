@@ -28,11 +28,14 @@ void CCopyRename_Base::ResolveFileName() {
         m_sContentPath = asset->GetFilePath(true);
         if (!m_sContentPath.empty()) state = ECopyRenameState::Resolved;
     } else if (std::optional<ModPath_t> mod = FindModInWorkspace(m_sFileName);
-               mod && IsAdditionalFile() && g_pFullFileSystem->FileExists(m_sFileName.c_str())) {
+               mod && g_pFullFileSystem->FileExists(m_sFileName.c_str())) {
         // Only files of the mods: a scene may name any file of the machine, and those are not ours to copy or move.
         m_sContentPath = m_sFileName;
         m_sModName = mod->mod;
-        m_sFileName = mod->rest;
+        if (IsAdditionalFile())
+            m_sFileName = mod->rest;
+        else // hidden by another one
+            state = ECopyRenameState::Resolved;
     } else {
         m_nFileTime = g_pFullFileSystem->GetFileTime(m_sFileName.c_str(), "CONTENT");
     }
@@ -102,7 +105,7 @@ void CCopyRename_Base::GuessReferences() {
         return asset != nullptr;
     };
     FindFileNames(file.View(), [&](std::string_view name) {
-        if (!IsPathSeparator(name.front())) return add(name) || add(ComposeFileName(GetFileFolder(m_sFileName), name));
+        if (!IsPathSeparator(name.front())) return add(name) || add(ComposeFileName(GetNameFolder(m_sFileName), name));
         // Behind "c:" or "ref:" some of its folders may be those of the asset.
         while (!name.empty() && !add(name)) name.remove_prefix(std::min(name.find_first_of("/\\", 1), name.size()));
         return !name.empty();
@@ -188,7 +191,7 @@ void CCopyRename_Base::AddAdditionalFileReference(TextView reference) {
     if (reference.empty()) return;
     std::string name(reference);
     if (name[0] != '.' && !K_IsAbsolutePath(name) && !FindContentFile(name)) {
-        const std::string sibling = NormalizeFileName(ComposeFileName(GetFileFolder(m_sFileName), name));
+        const std::string sibling = NormalizeFileName(ComposeFileName(GetNameFolder(m_sFileName), name));
         if (FindContentFile(sibling)) name = sibling;
     }
     name = NormalizeFileName(ResolveRelativeReference(name));
@@ -215,7 +218,7 @@ void CCopyRename_Base::NoteMissedFile(TextView name) { m_MissedFiles.insert(Hash
 
 std::string CCopyRename_Base::ResolveRelativeReference(TextView reference) {
     if (!reference.starts_with('.')) return std::string(reference);
-    std::string folder = GetFileFolder(m_sFileName);
+    std::string folder = GetNameFolder(m_sFileName);
     const std::string beside = NormalizeFileName(ComposeFileName(folder, reference));
     if (FindContentFile(beside)) return beside;
 

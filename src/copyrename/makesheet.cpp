@@ -8,6 +8,7 @@
 
 #include "copyrename/create.h"
 #include "copyrename/fixup.h"
+#include "copyrename/names.h"
 
 #include <algorithm>
 #include <filesystem>
@@ -87,7 +88,7 @@ private:
     std::string RemapImage(CReferenceVisitor& visit, std::string_view image) {
         const std::optional<CUtlString> newName = visit.VisitNeighbor(image);
         if (!newName) return std::string(image);
-        const std::filesystem::path newFolder = GetFileFolder(visit.m_File.destinationName);
+        const std::filesystem::path newFolder = GetNameFolder(visit.m_File.destinationName);
         return std::filesystem::path(newName->c_str()).lexically_relative(newFolder).generic_string();
     }
 };

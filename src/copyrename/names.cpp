@@ -36,6 +36,10 @@ std::string ToModRelativeName(TextView path) {
     return mod ? mod->rest : std::string(path);
 }
 
+bool IsNameOfHiddenFile(TextView name) { return FindModInWorkspace(name).has_value(); }
+
+std::string GetNameFolder(TextView fileName) { return GetFileFolder(ToModRelativeName(fileName)); }
+
 std::string GetAssetNameKey(TextView name) {
     if (const std::optional<ModPath_t> mod = FindMod(name); mod && !mod->rest.empty())
         return '/' + NormalizeFileName(mod->rest); // no other name begins with a separator

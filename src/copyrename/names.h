@@ -18,6 +18,11 @@ std::optional<ModPath_t> FindModInWorkspace(TextView path);
 // An absolute path below a mod becomes the name there; everything else stays.
 std::string ToModRelativeName(TextView path);
 
+// No name leads to a file that is hidden by another mod's file of the same name. So it is called by its path.
+bool IsNameOfHiddenFile(TextView name);
+// The folder below the mod that relative names in a file count from.
+std::string GetNameFolder(TextView fileName);
+
 // Whether two names, or two paths below mods, mean the same asset.
 bool IsSameAssetName(TextView a, TextView b);
 // Equal for two names exactly when these mean the same asset: the key for tables.

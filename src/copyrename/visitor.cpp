@@ -58,7 +58,7 @@ std::optional<CUtlString> CReferenceVisitor::operator()(TextView reference, bool
 
 std::optional<CUtlString> CReferenceVisitor::VisitNeighbor(TextView reference) {
     if (!IsListing()) return FindNewName(reference, true);
-    m_Handler.AddChildReference(ComposeFileName(GetFileFolder(m_Handler.m_sFileName), reference),
+    m_Handler.AddChildReference(ComposeFileName(GetNameFolder(m_Handler.m_sFileName), reference),
                                 EReferenceKind::Required);
     return std::nullopt;
 }
@@ -75,9 +75,9 @@ std::optional<CUtlString> CReferenceVisitor::FindNewName(TextView reference, boo
     const int row = m_Request.renameIndex->Find(GetAssetNameKey(*known));
     const CUtlString& newName = row < 0 ? *known : m_Request.entries[row].destinationName;
     const bool isMoved = row >= 0 && !IsSameAssetName(newName, *known);
-    const std::string folder = GetFileFolder(m_File.destinationName);
+    const std::string folder = GetNameFolder(m_File.destinationName);
     // A relative name also has to change when the file itself goes elsewhere, unless both go together.
-    if (!isMoved && (!isRelative || folder == GetFileFolder(m_Handler.m_sFileName))) return std::nullopt;
+    if (!isMoved && (!isRelative || folder == GetNameFolder(m_Handler.m_sFileName))) return std::nullopt;
     if (isRelative && IsSameAssetName(ComposeFileName(folder, reference), newName)) return std::nullopt;
     ++m_RemapReport[CUtlString::CreateFormatted(
         "&nbsp;&nbsp;&nbsp;&nbsp;Map: %s<br> &nbsp;&nbsp;&nbsp;&nbsp;&nbsp;To: %s<br><br>\n",
@@ -90,7 +90,7 @@ std::optional<CUtlString> CReferenceVisitor::FindNewName(TextView reference, boo
 // The name counts from the file's own folder or from one above it. Files may have left their places by now, so only
 // what was listed tells which one is meant.
 const CUtlString* CReferenceVisitor::FindRelativeName(TextView reference) {
-    for (std::string folder = GetFileFolder(m_Handler.m_sFileName);; folder = GetFileFolder(folder)) {
+    for (std::string folder = GetNameFolder(m_Handler.m_sFileName);; folder = GetFileFolder(folder)) {
         const CUtlString* known = FindKnownName(ComposeFileName(folder, reference));
         if (known || folder.empty()) return known;
     }

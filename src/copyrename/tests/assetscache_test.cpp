@@ -88,6 +88,39 @@ TEST(AssetsCache, ReadsOnlyWhatHasChanged) {
     EXPECT_EQ(Graph(cache)["wood.txt"], "<- wood.tga ");
 }
 
+TEST(AssetsCache, KnowsWhatHiddenFilesReferTo) {
+    const TestWorkspace workspace{
+        {"gameinfo.gi", R"("GameInfo" { "mods" { "village" "" "core" "readonly" "extra" "" } })"},
+        {"content/village/props/a.kdata", ""},
+        {"content/village/wood.tga", ""},
+        {"content/extra/Props/A.kdata", "../wood.tga\n./b.kdata\n"},
+        {"content/extra/Props/b.kdata", ""},
+        {"content/core/props/a.kdata", "wood.tga\n"}};
+    const auto referrers = [](CAssetsCache& cache) {
+        std::string names;
+        for (const char* name : {"wood.tga", "props/b.kdata"})
+            for (const CUtlString& referrer : cache.GetReferrers(name)) names += referrer + ' ';
+        return names;
+    };
+    const std::string hidden = "c:/content/extra/props/a.kdata ";
+    {
+        CAssetsCache cache;
+        EXPECT_EQ(Update(cache), 3);
+        EXPECT_EQ(referrers(cache), hidden + hidden);
+        EXPECT_EQ(Update(cache), 0);
+    }
+    CAssetsCache cache;
+    EXPECT_EQ(Update(cache), 0);
+    EXPECT_EQ(referrers(cache), hidden + hidden);
+    for (const char* mod : {"village", "core"}) {
+        const std::string path = std::string("c:/content/") + mod + "/props/a.kdata";
+        g_pFullFileSystem->RemoveFile(path.c_str());
+        g_pAssetSystem->NotifyPathChanged(path.c_str());
+    }
+    Update(cache);
+    EXPECT_EQ(referrers(cache), "props/a.kdata props/a.kdata ") << "it has a name now";
+}
+
 // What a name means can depend on which files there are.
 TEST(AssetsCache, ExaminesAgainWhoLookedForAFileInVain) {
     TestWorkspace workspace{{"content/village/props/house.kdata", "../shared/wood.tga\n+latch.lua\n"},

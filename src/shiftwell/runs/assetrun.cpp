@@ -2,6 +2,7 @@
 
 #include "copyrename/handler.h"
 #include "copyrename/messagebox.h"
+#include "copyrename/names.h"
 #include "copyrename/visitor.h"
 #include "iface/assetsystem.h"
 #include "iface/globals.h"
@@ -211,7 +212,7 @@ bool CAssetRun::CompileEntry(const CopyRenameFileEntry_t& entry) {
     // The asset system still knows the file by its old name, unless it has seen the move by itself.
     const IAsset* asset = g_pAssetSystem->FindAsset(entry.sourceName.c_str());
     if (!asset) asset = g_pAssetSystem->FindAsset(entry.destinationName.c_str());
-    if (!asset && !entry.handler->IsAdditionalFile()) {
+    if (!asset && !entry.handler->IsAdditionalFile() && !IsNameOfHiddenFile(entry.sourceName)) {
         m_Report.Append(
             "<font color=red>FAILED!<br>\n---- The host's asset system knows the file neither by its old nor by "
             "its new name ----<br></font>\n");

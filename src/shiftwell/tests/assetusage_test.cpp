@@ -85,6 +85,14 @@ TEST(AssetUsage, WhatTheGameOpensBringsAllThatItRefersTo) {
                     .used->FindEntryOrNull("feather.kdata"));
 }
 
+TEST(AssetUsage, WhatAHiddenFileNeedsIsUsed) {
+    const TestWorkspace workspace{{"content/village/lamp.kdata", ""},
+                                  {"content/yard/lamp.kdata", "square/lantern.kdata\n"},
+                                  {"content/village/square/lantern.kdata", ""}};
+    BuildFreshCache();
+    EXPECT_EQ(Names(FindAssetUsage({}, {{"/square/"}, {}, {}}, {}).unused), "");
+}
+
 TEST(AssetUsage, OpenedFilesAreNamedLikeTheirSources) {
     const Content content;
     const std::string log = content.NativePath("opened_files.txt");

@@ -102,7 +102,9 @@ public:
     void FlagPatterns() {
         for (int i = 0; i < Count(); ++i) {
             const IAsset* asset = g_pAssetSystem->FindAsset(Entry(i).name.c_str());
-            Entry(i).flags = asset ? FindPathFlags(GetShippedPath(*asset), m_Patterns) : 0;
+            const bool isHidden = IsNameOfHiddenFile(Entry(i).name); // it needs others all the same
+            const CUtlString path = asset ? GetShippedPath(*asset) : isHidden ? Entry(i).name : "";
+            Entry(i).flags = FindPathFlags(path, m_Patterns);
             if (i % 1000 == 0) m_Progress.SetCounts(i, Count());
         }
     }
@@ -134,7 +136,7 @@ public:
 
         for (int i = 0; i < Count(); ++i) {
             const CacheFile_t& entry = Entry(i);
-            if (entry.fileTime == 0) continue;
+            if (entry.fileTime == 0 || IsNameOfHiddenFile(entry.name)) continue;
             const bool isUsedByMap = entry.flags & ASSET_USED_BY_MAP;
             if (entry.flags & ASSET_IN_ASSET_FOLDER) {
                 if (!GetOutsideReferrers(i).empty()) {
