@@ -47,7 +47,10 @@ CUtlString MakeDestinationPath(const CopyRenameRules_t& rules, TextView destinat
     if (!rules.bOverrideContentFolder) {
         std::string source(sourceName);
         FixupPathName(source, '/');
-        const auto difference = std::mismatch(sourcePath.rbegin(), sourcePath.rend(), source.rbegin(), source.rend());
+        const auto difference =
+            std::mismatch(sourcePath.rbegin(), sourcePath.rend(), source.rbegin(), source.rend(), [](char a, char b) {
+                return LowerChar(a) == LowerChar(b);
+            });
         root = std::string(sourcePath.begin(), difference.first.base());
     }
     if (!K_IsAbsolutePath(root)) return "";
