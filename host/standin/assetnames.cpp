@@ -22,7 +22,7 @@ constexpr bool IsExtensionCharacter(char c) {
 
 } // namespace
 
-void FindAssetNames(std::string_view data, const std::function<void(std::string_view, bool)>& found) {
+void FindAssetNames(std::string_view data, const AssetNameFn& isAsset, const AssetNameFn& missing) {
     constexpr size_t kLongestExtension = 11;
     // Besides those that are marked: what a model replaces by something else, and what its notes tell of that.
     constexpr std::string_view kOnlyNamed[] = {"resource_name:\"", "from = \"", " renaming material ", ".kmat to "};
@@ -34,8 +34,16 @@ void FindAssetNames(std::string_view data, const std::function<void(std::string_
         size_t begin = dot;
         while (begin > used && kPathCharacters[uint8_t(data[begin - 1])]) --begin;
         if (begin == dot) continue;
-        const auto isBefore = [&](std::string_view words) { return data.substr(0, begin).ends_with(words); };
-        found(data.substr(begin, end - begin), std::ranges::any_of(kOnlyNamed, isBefore));
+        size_t first = begin; // of all between the quotation marks
+        if (begin > used && end < data.size() && data[end] == '"') {
+            const size_t mark = data.find_last_of("\"\r\n", begin - 1);
+            if (mark != data.npos && mark >= used && data[mark] == '"') first = mark + 1;
+        }
+        const auto ask = [&](const AssetNameFn& function, size_t start) {
+            const auto isBefore = [&](std::string_view words) { return data.substr(0, start).ends_with(words); };
+            return function(data.substr(start, end - start), std::ranges::any_of(kOnlyNamed, isBefore));
+        };
+        if (!ask(isAsset, first) && (first == begin || !ask(isAsset, begin)) && missing) ask(missing, first);
         used = end;
     }
 }

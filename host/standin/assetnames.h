@@ -4,6 +4,8 @@
 #include <functional>
 #include <string_view>
 
-// Calls `found` for every run of path characters that ends in the extension of a known kind of asset, in order.
-// `onlyNamed`: the text marks it as a resource_name, which is not loaded along.
-void FindAssetNames(std::string_view data, const std::function<void(std::string_view name, bool onlyNamed)>& found);
+// Asks for every run of path characters that ends in the extension of a known kind of asset, in order. In quotation
+// marks a name may hold all else, too: so the whole text between them comes first, and the run only after "false".
+// `onlyNamed`: the text marks it as a resource_name, which is not loaded along. `missing` gets what wasn't known.
+using AssetNameFn = std::function<bool(std::string_view name, bool onlyNamed)>;
+void FindAssetNames(std::string_view data, const AssetNameFn& isAsset, const AssetNameFn& missing = {});

@@ -283,13 +283,15 @@ std::vector<AssetLink> AssetSystem::ReadLinks(int number) {
     std::unordered_map<int, size_t> known;
     FindAssetNames(text, [&](std::string_view name, bool onlyNamed) {
         const Asset* found = Resolve(asset, std::string(name));
-        if (!found || found == &asset) return;
+        if (!found) return false;
+        if (found == &asset) return true;
         const LinkKind kind = onlyNamed ? LinkKind::Weak : found->IsCompiled() ? LinkKind::Resource : LinkKind::Extra;
         auto [link, isNew] = known.emplace(found->m_nNumber, links.size());
         if (isNew)
             links.push_back({found->m_nNumber, kind});
         else if (kind != LinkKind::Weak)
             links[link->second].kind = kind;
+        return true;
     });
     return links;
 }

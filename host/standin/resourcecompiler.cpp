@@ -82,12 +82,14 @@ public:
 
         std::set<std::string> references;
         bool complete = true;
-        FindAssetNames(source.View(), [&](std::string_view found, bool onlyNamed) {
+        const auto addReference = [&](std::string_view found, bool) {
             const std::string reference = FindReference(modFolder, name, found);
-            if (!reference.empty())
-                references.insert(reference);
-            else if (!onlyNamed)
-                complete = fail(name + ": refers to " + std::string(found) + ", which doesn't exist");
+            if (!reference.empty()) references.insert(reference);
+            return !reference.empty();
+        };
+        FindAssetNames(source.View(), addReference, [&](std::string_view found, bool onlyNamed) {
+            if (!onlyNamed) complete = fail(name + ": refers to " + std::string(found) + ", which doesn't exist");
+            return onlyNamed;
         });
         if (!complete) return false;
         return Write(path, source.View(), references, options) || fail(name + ": can't write the compiled file");

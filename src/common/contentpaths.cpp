@@ -33,6 +33,15 @@ AssetPathClass_t ClassifyAssetPath(TextView path) {
     return ASSET_PATH_EXTERNAL;
 }
 
+AssetPathClass_t ClassifyNewAssetPath(TextView path) {
+    const AssetPathClass_t pathClass = ClassifyAssetPath(path);
+    if (pathClass != ASSET_PATH_ILLEGAL_CHARACTERS) return pathClass;
+    const std::optional<ModPath_t> mod = FindSearchPathForFile(path, "CONTENTROOT");
+    const bool isLegal = mod && !AssetPathHasIllegalCharacters(mod->rest) &&
+                         g_pFullFileSystem->IsDirectory(ComposeFileName(mod->root, mod->mod).c_str());
+    return isLegal ? ASSET_PATH_CONTENT : pathClass;
+}
+
 const char* GetAssetPathClassDescription(AssetPathClass_t pathClass) {
     static constexpr const char* kTexts[] = {
         "Valid Relative Path",

@@ -22,6 +22,8 @@ enum AssetPathClass_t : int {
 };
 
 AssetPathClass_t ClassifyAssetPath(TextView path);
+// The same for a file that is still to be written. The folder of its mod is there already, whatever it is called.
+AssetPathClass_t ClassifyNewAssetPath(TextView path);
 constexpr bool IsAssetPathError(AssetPathClass_t pathClass) { return pathClass >= ASSET_PATH_ILLEGAL_CHARACTERS; }
 const char* GetAssetPathClassDescription(AssetPathClass_t pathClass);
 

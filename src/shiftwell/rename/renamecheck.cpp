@@ -111,7 +111,7 @@ private:
             return false;
         }
         line.destinationPath = MakeDestinationPath(m_Rules, line.destinationName, name, line.sourcePath);
-        const AssetPathClass_t pathClass = ClassifyAssetPath(line.destinationPath);
+        const AssetPathClass_t pathClass = ClassifyNewAssetPath(line.destinationPath);
         if (line.destinationPath.empty())
             Block(line, "ERROR! There is no content folder for this file:\n", name);
         else if (K_FileBase(line.destinationName).empty())

@@ -402,7 +402,7 @@ bool CQRenameDialog::UpdateMoves() {
 void CQRenameDialog::Go(bool isPreview) {
     CopyRenameSettings_t settings = m_pOptions->GetSettings();
     settings.bExecute = !isPreview;
-    const AssetPathClass_t pathClass = ClassifyAssetPath(settings.overrideContentFolder);
+    const AssetPathClass_t pathClass = ClassifyNewAssetPath(settings.overrideContentFolder);
     if (!settings.overrideContentFolder.empty() && pathClass != ASSET_PATH_CONTENT) {
         const QString question =
             tr("WARNING: Override mod content folder is invalid: %1<br>\n"

@@ -44,12 +44,12 @@ static std::optional<bool> AskWhetherKnown(const CUtlString& path, CBufferString
 
 // --- Paths that may be changed ---
 
-static bool CheckValid(const CUtlString& path, const char* what, CBufferString* report) {
+static bool CheckNewPath(const CUtlString& path, CBufferString* report) {
     // Names find a file however it is spelled on disk. Only new ones have to be in lower case.
-    const AssetPathClass_t pathClass = ClassifyAssetPath(Exists(path) ? LowerText(path) : std::string(path));
+    const AssetPathClass_t pathClass = ClassifyNewAssetPath(Exists(path) ? LowerText(path) : std::string(path));
     if (!IsAssetPathError(pathClass)) return true;
     const CUtlString message =
-        CUtlString::CreateFormatted("%s is invalid (%s) - skipping", what, GetAssetPathClassDescription(pathClass));
+        CUtlString::CreateFormatted("Destination is invalid (%s) - skipping", GetAssetPathClassDescription(pathClass));
     return Fail(report, message.c_str(), path);
 }
 
@@ -80,7 +80,7 @@ static bool OpenForWriting(const CopyRenameSettings_t& settings, const CUtlStrin
 
 bool EditFileInPlace(const CopyRenameSettings_t& settings, const CopyRenameFileBase_t& file, CBufferString* report) {
     const CUtlString& path = file.sourcePath;
-    if (!CheckValid(path, "Source file", report) || !CheckNotReadOnly(path, "File", report)) return false;
+    if (!CheckNotReadOnly(path, "File", report)) return false;
     if (!Exists(path)) return Fail(report, "Source File Does Not Exist", path);
     return OpenForWriting(settings, path, report);
 }
@@ -176,7 +176,7 @@ private:
 } // namespace
 
 static bool CheckPlaces(const CopyRenameFileBase_t& file, CBufferString* report) {
-    return CheckValid(file.destinationPath, "Destination", report) &&
+    return CheckNewPath(file.destinationPath, report) &&
            CheckNotReadOnly(file.destinationPath, "Destination", report) &&
            (!file.bMove || CheckNotReadOnly(file.sourcePath, "Source", report));
 }
@@ -289,7 +289,7 @@ bool DeleteContentFile(const CopyRenameSettings_t& settings, const CopyRenameFil
                        const char* changelistDescription) {
     const CUtlString& path = file.sourcePath;
     const CUtlString changelist = TextView(changelistDescription).empty() ? "Shiftwell" : changelistDescription;
-    if (!CheckValid(path, "Source file", report) || !CheckNotReadOnly(path, "File", report)) return false;
+    if (!CheckNotReadOnly(path, "File", report)) return false;
     const CUtlString gameFile = FindGameFile(file.sourceName);
     if (path.empty()) { // nothing but a compiled file, unless somebody has forgotten to look
         const IAsset* asset = g_pAssetSystem->FindAsset(file.sourceName.c_str());
@@ -343,6 +343,10 @@ bool CheckDisk(const CopyRenameSettings_t& settings, const CopyRenameFileBase_t&
     if (!check(isReplaced ? CanRemoveFile : CanWriteFile, destination)) return false;
     if (!file.bMove || source.empty()) return true;
     if (!ToNativePath(source).empty()) return check(CanRemoveFile, source);
+    // Version control reads these as something else than a part of the name, and would change another file.
+    const bool isChanged = destination.empty() || destination == source; // deleted, or rewritten where it is
+    if (settings.bUsePerforce && isChanged && source.find_first_of("@#%*") != source.npos)
+        return Fail(report, "Version control can't change files with @, #, % or * in their names", source);
     return (settings.bUsePerforce && g_pP4->GetFileStatus(source.c_str()) == P4_STATUS_CLOSED) ||
            Fail(report, "There is no trash for this file, since its workspace is no folder of this machine", source);
 }

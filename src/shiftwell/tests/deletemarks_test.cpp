@@ -218,11 +218,11 @@ TEST(DeleteRun, NothingChangesWhenTheRemapTargetGoesToo) {
 }
 
 TEST(DeleteRun, NothingChangesWhenOneFileCantBeDeleted) {
-    Content content({{"a.kdata", ""}, {"b+c.kdata", ""}}, "a.kdata b+c.kdata", FileOp::Delete);
+    Content content({{"a.kdata", ""}, {"../core/b.kdata", ""}}, "a.kdata b.kdata", FileOp::Delete);
     CopyRenameRequest_t request;
     request.bExecute = true;
     const CUtlString report = RunDelete(content.Chosen(), content.marks, request, nullptr).report;
-    EXPECT_NE(report.find("ERROR: Source file is invalid"), report.npos) << report;
+    EXPECT_NE(report.find("ERROR: File is in a read-only search path!"), report.npos) << report;
     EXPECT_NE(report.find("0 / 2 files processed"), report.npos);
     EXPECT_TRUE(std::filesystem::exists(content.NativePath("content/village/a.kdata")));
 }

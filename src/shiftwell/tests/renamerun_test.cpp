@@ -269,19 +269,55 @@ TEST(MoveAssets, FoldersAndFilesMayBeSpelledWithCapitals) {
     EXPECT_TRUE(std::filesystem::exists(camp.NativePath("content/Inn/moved/inn.kdata")));
 }
 
+// Only new names have to be plain.
+TEST(MoveAssets, ExistingFilesMayBeCalledWhateverArtistsLike) {
+    for (const bool usePerforce : {false, true})
+        for (const char* name :
+             {"Old Camp", "l\u00f6we", "list (1)", "a+b & c's", "[x]{y}=~!", usePerforce ? "a" : "@#%"}) {
+            SCOPED_TRACE(name);
+            Camp camp(usePerforce);
+            const std::string list = std::string("scripts/") + name + ".kdata", image = std::string(name) + ".png";
+            camp.Write("content/village/" + list, Data("\tprop = resource:\"smartprops/tent.ksmart\"\n"));
+            camp.Write("content/village/materials/" + image, "");
+            camp.Write("content/village/materials/new.kmat",
+                       "\"Layer0\"\n{\n\t\"shader\"\t\"camp.kfx\"\n\t\"TextureColor\"\t\"materials/" + image +
+                           "\"\n}\n");
+            camp.Reopen();
+            const Outcome used = Move({"smartprops/tent.ksmart", "materials/new.kmat"}, Settings(true, usePerforce));
+            EXPECT_TRUE(used.succeeded) << used.report;
+            EXPECT_NE(camp.Content(list).find("moved/tent.ksmart"), std::string::npos);
+            const Outcome renamed =
+                Move({LowerText(list) + ">moved/list.kdata", LowerText("materials/" + image) + ">moved/new.png"},
+                     Settings(true, usePerforce));
+            EXPECT_TRUE(renamed.succeeded) << renamed.report;
+            EXPECT_NE(camp.Content("moved/new.kmat").find("moved/new.png"), std::string::npos);
+        }
+}
+
+TEST(MoveAssets, AModMayBeCalledWhateverArtistsLike) {
+    Camp camp;
+    std::filesystem::rename(camp.NativePath("content/village"), camp.NativePath("content/My Village"));
+    camp.Reopen();
+    const Outcome outcome = Move({"smartprops/tent.ksmart"}, Settings(true, false));
+    EXPECT_TRUE(outcome.succeeded) << outcome.report;
+    EXPECT_NE(camp.Read("content/My Village/scripts/camp.kdata").find("moved/tent.ksmart"), std::string::npos);
+}
+
 TEST(MoveAssets, NothingMovesWhenAReferrerCantBeWritten) {
     const struct {
-        const char *referrer, *message;
+        const char* referrer;
+        bool usePerforce;
+        const char* message;
     } cases[] = {
-        {"village/scripts/Old Camp.kdata", "ERROR: Source file is invalid (The filename may only"},
-        {"core/scripts/camps.kdata", "ERROR: File is in a read-only search path!"},
+        {"village/scripts/camp#2.kdata", true, "ERROR: Version control can't change files with @, #, % or *"},
+        {"core/scripts/camps.kdata", false, "ERROR: File is in a read-only search path!"},
     };
     for (const auto& c : cases) {
-        Camp camp;
+        Camp camp(c.usePerforce);
         camp.Write(std::string("content/") + c.referrer, Data("\tprop = resource:\"smartprops/tent.ksmart\"\n"));
         camp.Reopen();
         const auto before = camp.Snapshot();
-        const Outcome outcome = Move({"smartprops/tent.ksmart"}, Settings(true, false));
+        const Outcome outcome = Move({"smartprops/tent.ksmart"}, Settings(true, c.usePerforce));
         EXPECT_FALSE(outcome.succeeded);
         EXPECT_NE(outcome.report.find(c.message), std::string::npos) << outcome.report;
         EXPECT_EQ(camp.Snapshot(), before);
