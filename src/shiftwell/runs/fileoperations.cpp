@@ -70,7 +70,8 @@ static bool OpenForWriting(const CopyRenameSettings_t& settings, const CUtlStrin
     if (!isKnown) return false;
     if (*isKnown) {
         if (!settings.bExecute) return AddReportLine(*report, Preview, "In-place P4 edit", path), true;
-        if (!g_pP4->Edit(path.c_str())) return Fail(report, "Failed to p4 edit", path);
+        // For edit, or for add when it was deleted there and then made anew.
+        if (!g_pP4->FileAction(path.c_str())) return Fail(report, "Failed to p4 edit", path);
         return AddReportLine(*report, Success, "In-place P4 edit successful", path), true;
     }
     if (!settings.bExecute) return AddReportLine(*report, Preview, "Non-P4 in-place edit", path), true;
@@ -117,18 +118,20 @@ public:
         if (!isKnown) return false;
         // A file that was only added or branched has no version in the depot that could be copied with its history.
         const P4FileState_t state = *isKnown ? g_pP4->GetFileState(m_Source.c_str()) : P4_STATE_NOT_IN_DEPOT;
-        const bool keepsHistory = *isKnown && state != P4_STATE_ADD && state != P4_STATE_BRANCH;
+        // Nor can it be copied over one that the depot has, and only the disk has lost.
+        const P4FileState_t there = *isKnown ? g_pP4->GetFileState(m_Destination.c_str()) : P4_STATE_NOT_IN_DEPOT;
+        const bool keepsHistory = *isKnown && state != P4_STATE_ADD && state != P4_STATE_BRANCH &&
+                                  (there == P4_STATE_NOT_IN_DEPOT || there == P4_STATE_DELETE);
         if (!m_Settings.bExecute)
             return Preview(!m_Settings.bUsePerforce ? "Non-P4 file copy"
                            : keepsHistory           ? "P4 branch/copy and edit destination"
                                                     : "Non-p4 copy and p4 add destination");
         if (keepsHistory) {
-            const bool wasDeleted = g_pP4->GetFileState(m_Destination.c_str()) == P4_STATE_DELETE;
             if (!g_pP4->BranchCopy(m_Source.c_str(), m_Destination.c_str())) return FailCopy("Failed to p4 copy");
             if (Edit() && CopyFile(false, "Failed to convert p4 copy to match local data"))
                 return Succeed("P4 branch/copy and edit successful");
             TakeBack();
-            if (wasDeleted) g_pP4->Delete(m_Destination.c_str()); // it came back
+            if (there == P4_STATE_DELETE) g_pP4->Delete(m_Destination.c_str()); // it came back
             return false;
         }
         if (!CopyFile(true, "Failed to non-p4 copy")) return false;
@@ -164,7 +167,7 @@ private:
     }
     bool Edit() { return g_pP4->Edit(m_Destination.c_str()) || Fail(m_pReport, "Failed to p4 edit", m_Destination); }
     bool Add() {
-        if (!g_pP4->Add(m_Destination.c_str())) return Fail(m_pReport, "Failed to p4 add", m_Destination);
+        if (!g_pP4->FileAction(m_Destination.c_str())) return Fail(m_pReport, "Failed to p4 add", m_Destination);
         return Succeed("Non-p4 copy and p4 add successful");
     }
 
@@ -340,13 +343,13 @@ bool CheckDisk(const CopyRenameSettings_t& settings, const CopyRenameFileBase_t&
     // Whoever may change the folder may replace a file there, also a colleague's.
     const bool isReplaced = source != destination && GetFileStatus(destination).exists &&
                             !g_pFullFileSystem->IsSameFile(source.c_str(), destination.c_str());
-    if (!check(isReplaced ? CanRemoveFile : CanWriteFile, destination)) return false;
-    if (!file.bMove || source.empty()) return true;
-    if (!ToNativePath(source).empty()) return check(CanRemoveFile, source);
     // Version control reads these as something else than a part of the name, and would change another file.
     const bool isChanged = destination.empty() || destination == source; // deleted, or rewritten where it is
     if (settings.bUsePerforce && isChanged && source.find_first_of("@#%*") != source.npos)
         return Fail(report, "Version control can't change files with @, #, % or * in their names", source);
+    if (!check(isReplaced ? CanRemoveFile : CanWriteFile, destination)) return false;
+    if (!file.bMove || source.empty()) return true;
+    if (!ToNativePath(source).empty()) return check(CanRemoveFile, source);
     return (settings.bUsePerforce && g_pP4->GetFileStatus(source.c_str()) == P4_STATUS_CLOSED) ||
            Fail(report, "There is no trash for this file, since its workspace is no folder of this machine", source);
 }

@@ -234,6 +234,27 @@ TEST(FileOperations, EditWorksWithoutVersionControlToo) {
             c.operations);
 }
 
+// Other programs, and runs without version control, don't tell it what they do.
+TEST(FileOperations, TheDepotMayBeBehindTheDisk) {
+    const auto run = [](FileOperation_t operation, const Request& request) {
+        CBufferString report;
+        EXPECT_TRUE(operation(request, request, &report)) << report;
+    };
+    const Workspace workspace;
+    EXPECT_TRUE(g_pP4->Delete(PathOf("c").c_str()));
+    workspace.Write("content/village/materials/c.kmat", "c anew");
+    run(EditFileInPlace, {"xp", "c", "c"});
+    EXPECT_EQ(g_pP4->GetFileState(PathOf("c").c_str()), P4_STATE_EDIT);
+
+    for (const char* source : {"new", "a"}) { // unknown to the depot, and known
+        std::filesystem::remove(workspace.NativePath("content/village/materials/b.kmat"));
+        run(CopyContentFile, {"xp", source, "b"});
+        EXPECT_EQ(g_pP4->GetFileState(PathOf("b").c_str()), P4_STATE_EDIT);
+        EXPECT_EQ(workspace.Read("content/village/materials/b.kmat"),
+                  workspace.Read(std::string("content/village/materials/") + source + ".kmat"));
+    }
+}
+
 TEST(FileOperations, DeleteTakesTheCompiledFileAlong) {
     const struct {
         const char *flags, *path;
