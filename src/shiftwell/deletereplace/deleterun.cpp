@@ -39,7 +39,13 @@ static void AddEntries(const CUtlVector<CCopyRename_Base*>& chosen, const AssetM
         referrer->m_nFileAction = FileOp::RemapReferences;
         AddReferrerEntry(referrer, request);
     }
-    for (const int row : RemovalOrder(deleted).GetRows()) request.entries.push_back(deleted[row]);
+    // In a circle, something is left that names a missing file when a run ends early. The same choice can delete it as
+    // long as the chosen files are there.
+    const RemovalOrder order(deleted);
+    if (order.HasCircle())
+        request.entries.insert(request.entries.end(), deleted.rbegin(), deleted.rend());
+    else
+        for (const int row : order.GetRows()) request.entries.push_back(deleted[row]);
 }
 
 static bool CheckRemapTarget(CAssetRun& run, const CopyRenameFileEntry_t& entry) {

@@ -39,3 +39,12 @@ std::vector<int> RemovalOrder::GetRows() const {
     std::ranges::reverse(order);
     return order;
 }
+
+bool RemovalOrder::HasCircle() const {
+    std::vector<bool> isGone(m_Entries.size());
+    for (const int row : GetRows()) {
+        if (std::ranges::any_of(GetReferences(row), [&](int other) { return isGone[other]; })) return true;
+        isGone[row] = true;
+    }
+    return false;
+}

@@ -13,6 +13,8 @@ public:
 
     // Their rows. Each file comes before those that it refers to, as far as they don't refer to it, too.
     std::vector<int> GetRows() const;
+    // Whether one of them only goes after a file that it refers to.
+    bool HasCircle() const;
     // The rows of those that this one refers to.
     std::vector<int> GetReferences(int row) const;
 

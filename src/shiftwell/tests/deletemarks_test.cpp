@@ -6,6 +6,7 @@
 #include "fresh_cache.h"
 #include "iface/assetsystem.h"
 #include "iface/globals.h"
+#include "lost_perforce.h"
 #include "shiftwell/deletereplace/deleterun.h"
 #include "shiftwell/deletereplace/handlergraph.h"
 #include "shiftwell/deletereplace/referrerentries.h"
@@ -27,10 +28,14 @@ struct Content : TestWorkspace {
         EXPECT_TRUE(!withDepot || CreateDepot(NativePath(""), &problem)) << problem;
         Reopen();
         BuildFreshCache();
+        Choose(chosen, mark);
+    }
+    void Choose(TextView chosen, FileOp mark) {
         CUtlVector<IAsset*> assets;
         for (const CUtlString& name : K_SplitString(chosen, " "))
             assets.push_back(g_pAssetSystem->FindAsset(name.c_str()));
         context = std::make_unique<CCopyRename_LoadContext>(assets);
+        marks = {};
         for (CCopyRename_Base* handler : Chosen()) handler->m_nFileAction = mark;
         Load();
     }
@@ -192,6 +197,35 @@ TEST(DeleteRun, AFileGoesBeforeThoseThatItNames) {
     std::string names;
     for (const CopyRenameFileEntry_t& entry : request.entries) names += entry.sourceName + ' ';
     EXPECT_EQ(names, "a.kdata b.kdata c.kdata ");
+}
+
+// It is left with what names it, and can be deleted by the same choice.
+TEST(DeleteRun, ACircleCanBeDeletedAgainAfterItWasStopped) {
+    bool wasLost = true;
+    for (int calls = 0; wasLost; ++calls) {
+        Content content(
+            {{"a.kdata", "b.kdata"}, {"b.kdata", "c.kdata"}, {"c.kdata", "a.kdata"}}, "a.kdata", FileOp::Delete, true);
+        const auto remove = [&] {
+            CopyRenameRequest_t request;
+            request.bExecute = request.bUsePerforce = true;
+            MarkOrphans(content.Chosen(), content.marks);
+            return RunDelete(content.Chosen(), content.marks, request, nullptr);
+        };
+        {
+            const LostPerforce perforce(calls);
+            const bool isOk = remove().isOk;
+            wasLost = perforce.WasLost();
+            EXPECT_EQ(isOk, !wasLost);
+        }
+        if (std::filesystem::exists(content.NativePath("content/village/a.kdata"))) {
+            content.Choose("a.kdata", FileOp::Delete);
+            const AssetRunResult_t result = remove();
+            EXPECT_TRUE(result.isOk) << result.report;
+        }
+        for (const char* name : {"a.kdata", "b.kdata", "c.kdata"})
+            EXPECT_FALSE(std::filesystem::exists(content.NativePath(std::string("content/village/") + name)))
+                << name << ' ' << calls;
+    }
 }
 
 TEST(DeleteRun, AFileThatStaysIsNotCalledDeleted) {
