@@ -6,6 +6,7 @@
 #include "copyrename/names.h"
 #include "iface/filesystem.h"
 #include "iface/globals.h"
+#include "shiftwell/runs/namesakes.h"
 
 #include <algorithm>
 #include <deque>
@@ -13,6 +14,10 @@
 bool AssetMarks_t::IsRemapTarget(const CCopyRename_Base& handler) const {
     return std::ranges::any_of(remapTargets,
                                [&](const auto& remap) { return IsSameAssetName(remap.second, handler.m_sFileName); });
+}
+
+bool AssetMarks_t::BreaksReferences(const CCopyRename_Base& deleted) const {
+    return GetRemapTarget(deleted).empty() && !HasNamesake(deleted);
 }
 
 CUtlVector<CCopyRename_Base*> GetChosenHandlers(const CCopyRename_LoadContext& context) {
@@ -41,16 +46,21 @@ static CUtlOrderedSet<CUtlString> GetReferrers(const CCopyRename_Base& handler) 
     return names;
 }
 
-static bool IsDeleted(const CCopyRename_HandlerMap& handlers, const CUtlString& name) {
-    const CCopyRename_Base* handler = handlers.FindHandler(name);
-    return handler && handler->GetFileAction() == FileOp::Delete;
-}
-
 CUtlVector<CUtlString> GetStayingReferrers(const CCopyRename_Base& handler) {
     CUtlVector<CUtlString> names;
-    for (const CUtlString& name : GetReferrers(handler))
-        if (!IsDeleted(handler.m_Handlers, name)) names.push_back(name);
+    for (const CUtlString& name : GetReferrers(handler)) {
+        const CCopyRename_Base* referrer = handler.m_Handlers.FindHandler(name);
+        if (!referrer || referrer->GetFileAction() != FileOp::Delete) names.push_back(name);
+    }
     return names;
+}
+
+CUtlVector<CUtlString> GetDanglingReferrers(const CCopyRename_Base& handler) {
+    return HasNamesake(handler) ? CUtlVector<CUtlString>() : GetStayingReferrers(handler);
+}
+
+static bool Keeps(const CUtlString& referrer, const CCopyRename_Base& handler) {
+    return KeepsFile(referrer, handler.m_Handlers.FindHandler(referrer), handler, FileOp::Delete);
 }
 
 // --- Marks ---
@@ -75,7 +85,7 @@ void MarkOrphans(const CUtlVector<CCopyRename_Base*>& deletedHandlers, AssetMark
             auto [found, isNew] = searches.try_emplace(child);
             auto& [referrers, next] = found->second;
             if (isNew) referrers = GetReferrers(*child);
-            while (next < referrers.Count() && IsDeleted(child->m_Handlers, referrers[next])) ++next;
+            while (next < referrers.Count() && !Keeps(referrers[next], *child)) ++next;
             if (next < referrers.Count()) continue;
 
             marks.autoMarked.insert(child);
@@ -104,7 +114,8 @@ bool KeepNeededOrphans(const CCopyRename_LoadContext& context, AssetMarks_t& mar
     bool isAnyKept = false;
     for (CCopyRename_Base* handler : context.GetAllHandlers()) {
         if (!marks.autoMarked.contains(handler) || handler->GetFileAction() != FileOp::Delete) continue;
-        if (GetStayingReferrers(*handler).empty()) continue;
+        if (std::ranges::none_of(GetReferrers(*handler), [&](const auto& name) { return Keeps(name, *handler); }))
+            continue;
         Keep(handler, marks, true);
         isAnyKept = true;
     }

@@ -17,6 +17,8 @@ struct AssetMarks_t {
         return found == remapTargets.end() ? CUtlString() : found->second;
     }
     bool IsRemapTarget(const CCopyRename_Base& handler) const;
+    // Whether references to a deleted file will lead nowhere.
+    bool BreaksReferences(const CCopyRename_Base& deleted) const;
     // A model that would be left without a referrer. It is the user's to delete.
     bool IsSparedModel(const CCopyRename_Base& handler) const {
         return autoMarked.contains(&handler) && handler.GetFileAction() != FileOp::Delete;
@@ -32,8 +34,11 @@ bool IsInCoreMod(const CCopyRename_Base& handler);
 
 // The files that refer to this one and aren't deleted, of the whole content. The dependency cache must be up to date.
 CUtlVector<CUtlString> GetStayingReferrers(const CCopyRename_Base& handler);
+// Those of them whose references will lead nowhere. There are none when another mod has a file of the name.
+CUtlVector<CUtlString> GetDanglingReferrers(const CCopyRename_Base& handler);
 
-// Marks what is left without a referrer once these files are gone. Protected files stay, and so do models.
+// Marks what is left without a referrer once these files are gone, in the mods of those that referred to it. Protected
+// files stay, and so do models.
 void MarkOrphans(const CUtlVector<CCopyRename_Base*>& deletedHandlers, AssetMarks_t& marks);
 
 // Undoes the deletion of a file, and of what it refers to.

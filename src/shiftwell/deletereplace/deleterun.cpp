@@ -6,6 +6,7 @@
 #include "shiftwell/runs/assetrun.h"
 #include "shiftwell/runs/codereferences.h"
 #include "shiftwell/runs/fileoperations.h"
+#include "shiftwell/runs/namesakes.h"
 #include "shiftwell/runs/removalorder.h"
 #include "shiftwell/runs/report.h"
 
@@ -31,7 +32,7 @@ static void AddEntries(const CUtlVector<CCopyRename_Base*>& chosen, const AssetM
         const CUtlString target = marks.GetRemapTarget(*handler);
         if (target.empty()) continue;
         entry.destinationName = target;
-        for (CCopyRename_Base* parent : handler->m_Parents)
+        for (CCopyRename_Base* parent : GetFollowers(*handler))
             if (parent->GetFileAction() != FileOp::Delete) referrers.Add(parent);
     }
     AddViewersOfScenes(referrers);
@@ -78,7 +79,7 @@ static bool CheckEntry(CAssetRun& run, const CopyRenameRequest_t& request, const
 
 static bool ReportDanglingReferences(const CCopyRename_Base& handler, CBufferString& report) {
     static constexpr int kMaxShown = 15;
-    const CUtlVector<CUtlString> referrers = GetStayingReferrers(handler);
+    const CUtlVector<CUtlString> referrers = GetDanglingReferrers(handler);
     if (referrers.empty()) return false;
     report.Append("<br>&nbsp;&nbsp;<font color = yellow>WARNING: This delete will result in dangling references in the "
                   "following assets:<br>");

@@ -65,25 +65,28 @@ void CQDeleteGraphView::FillMenu(QMenu* menu, CCopyRename_Base* handler) {
     };
 
     const AssetMarks_t& marks = m_pDialog->GetMarks();
-    bool namesDeleted = false, namesRemapped = false;
+    bool namesDeleted = false, namesRemapped = false, findsOthers = false;
     for (const CCopyRename_Base* child : handler->GetDirectChildren())
         if (child->GetFileAction() == FileOp::Delete)
-            (marks.GetRemapTarget(*child).empty() ? namesDeleted : namesRemapped) = true;
+            (marks.BreaksReferences(*child)         ? namesDeleted
+             : marks.GetRemapTarget(*child).empty() ? findsOthers
+                                                    : namesRemapped) = true;
     const QString name = K_UnqualifiedFileName(handler->m_sFileName).c_str();
 
     if (!handler->m_bFindParents) { // a file that only came along because it refers to one of the tree
         if (namesDeleted) AddNote(menu, tr("WARNING: References assets marked for DELETION!."));
+        if (findsOthers) AddNote(menu, tr("Note: References will lead to assets of the same name in another mod."));
         if (namesRemapped) {
             AddNote(menu, tr("Note: References deleted asset(s) that will be remapped."));
             AddProtectionNote(menu, *handler, kError);
-        } else if (!namesDeleted) {
+        } else if (!namesDeleted && !findsOthers) {
             AddNote(menu, tr("References assets in the tree that aren't being deleted."));
             AddProtectionNote(menu, *handler, kHint);
         }
         return addDelete();
     }
 
-    const int brokenCount = GetStayingReferrers(*handler).Count();
+    const int brokenCount = GetDanglingReferrers(*handler).Count();
     if (handler->GetFileAction() != FileOp::Delete) {
         AddNote(menu, tr("%1 will NOT be deleted").arg(name));
         AddProtectionNote(menu, *handler, kWarning);
@@ -97,15 +100,16 @@ void CQDeleteGraphView::FillMenu(QMenu* menu, CCopyRename_Base* handler) {
 
     AddNote(menu, tr("%1 will be DELETED").arg(name), "delete_sm");
     AddProtectionNote(menu, *handler, kError);
-    if (brokenCount) {
+    if (const int stayingCount = GetStayingReferrers(*handler).Count()) {
         const CUtlString target = marks.GetRemapTarget(*handler);
         const bool isRemapped = !target.empty();
-        AddNote(menu,
-                isRemapped
-                    ? tr("Note: %1 assets will have references remapped to %2.")
-                          .arg(brokenCount)
-                          .arg(K_UnqualifiedFileName(target).c_str())
-                    : tr("WARNING: %1 Assets have references to this asset that will be broken.").arg(brokenCount));
+        if (isRemapped)
+            AddNote(menu,
+                    tr("Note: %1 assets will have references remapped to %2.")
+                        .arg(stayingCount)
+                        .arg(K_UnqualifiedFileName(target).c_str()));
+        else if (brokenCount)
+            AddNote(menu, tr("WARNING: %1 Assets have references to this asset that will be broken.").arg(brokenCount));
         menu->addSeparator();
         AddAction(menu,
                   isRemapped ? tr("Update remapping...") : tr("Remap references to this asset..."),

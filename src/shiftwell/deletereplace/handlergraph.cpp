@@ -25,8 +25,8 @@ const GraphLook_t& ChooseLook(const CCopyRename_Base& handler, const AssetMarks_
     bool isRemapped = handler.GetFileAction() == FileOp::RemapReferences;
     for (const CCopyRename_Base* child : handler.GetDirectChildren()) {
         if (child->GetFileAction() != FileOp::Delete) continue;
-        if (marks.GetRemapTarget(*child).empty()) return kBroken;
-        isRemapped = true;
+        if (marks.BreaksReferences(*child)) return kBroken;
+        isRemapped |= !marks.GetRemapTarget(*child).empty();
     }
     if (isRemapped) return isReadOnly ? kBroken : kRemapped;
     return isProtected ? kProtected : kPlain;
@@ -37,7 +37,7 @@ constexpr QRgb kLinkStays = 0xffc8c8c8, kLinkGoes = 0xff64ff64, kLinkBreaks = 0x
 QRgb DeleteLinkColor(const CCopyRename_Base& from, const CCopyRename_Base& to, const AssetMarks_t& marks) {
     if (to.GetFileAction() != FileOp::Delete) return kLinkStays;
     if (from.GetFileAction() == FileOp::Delete) return kLinkGoes;
-    return marks.GetRemapTarget(to).empty() ? kLinkBreaks : kLinkIsRemapped;
+    return marks.BreaksReferences(to) ? kLinkBreaks : marks.GetRemapTarget(to).empty() ? kLinkStays : kLinkIsRemapped;
 }
 
 QRgb ReplaceLinkColor(const CCopyRename_Base& from, const CCopyRename_Base& to, const AssetMarks_t& marks) {
@@ -74,7 +74,7 @@ public:
         if (count == shown) return;
 
         const bool isDeleted = handler.GetFileAction() == FileOp::Delete;
-        const bool isBroken = isDeleted && m_Marks.GetRemapTarget(handler).empty();
+        const bool isBroken = isDeleted && m_Marks.BreaksReferences(handler);
         GraphLook_t look = isBroken ? kBroken : kPlain;
         look.toolTip = "";
         const CUtlString label = count - shown == 1
@@ -82,7 +82,8 @@ public:
                                      : CUtlString::CreateFormatted("PLUS %d ADDITIONAL REFERENCES", count - shown);
         m_Graph.boxes.push_back({label, look});
         m_Graph.handlers.push_back(nullptr);
-        Link(int(m_Graph.boxes.size()) - 1, box, isBroken ? kLinkBreaks : isDeleted ? kLinkIsRemapped : kLinkStays);
+        const bool isRemapped = isDeleted && !m_Marks.GetRemapTarget(handler).empty();
+        Link(int(m_Graph.boxes.size()) - 1, box, isBroken ? kLinkBreaks : isRemapped ? kLinkIsRemapped : kLinkStays);
     }
 
 private:

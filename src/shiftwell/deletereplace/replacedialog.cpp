@@ -6,6 +6,7 @@
 #include "iface/globals.h"
 #include "shiftwell/deletereplace/deletemarks.h"
 #include "shiftwell/deletereplace/replacerun.h"
+#include "shiftwell/runs/namesakes.h"
 
 #include <algorithm>
 #include <QMenu>
@@ -94,10 +95,13 @@ void CQAssetReplaceDialog::MarkAllReferrers(bool areMarked) {
 }
 
 void CQAssetReplaceDialog::MarkNewReferrers() {
-    for (const CCopyRename_Base* replaced : GetReplaced())
+    for (const CCopyRename_Base* replaced : GetReplaced()) {
+        const CUtlVector<CCopyRename_Base*> followers = GetFollowers(*replaced);
+        const HandlerVisitSet mayFollow(followers.begin(), followers.end());
         for (CCopyRename_Base* parent : replaced->m_Parents)
             if (m_KnownReferrers.insert(parent).second && parent->GetFileAction() != FileOp::Replace)
-                MarkReferrer(parent, !IsInCoreMod(*parent) && !IsInReadOnlyMod(*parent));
+                MarkReferrer(parent, mayFollow.contains(parent) && !IsInCoreMod(*parent) && !IsInReadOnlyMod(*parent));
+    }
 }
 
 // --- The menu ---

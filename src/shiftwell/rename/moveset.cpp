@@ -5,6 +5,7 @@
 #include "iface/filesystem.h"
 #include "iface/globals.h"
 #include "shiftwell/rename/renamelist.h"
+#include "shiftwell/runs/namesakes.h"
 
 #include <algorithm>
 
@@ -29,7 +30,7 @@ CUtlVector<CUtlString> SetFileOpRecursive(CCopyRename_Base& root, FileOp operati
 
 namespace {
 
-// Finds out whether a file is needed by one that stays.
+// Finds out whether a file has to stay for the sake of others.
 class Referrers {
 public:
     Referrers(const CCopyRename_LoadContext& context, const std::vector<CCopyRename_Base*>& files)
@@ -40,15 +41,15 @@ public:
         }
     }
 
-    bool DoesAnyStay(const CCopyRename_Base& file) const {
-        const auto stays = [](const CCopyRename_Base* referrer) {
-            return referrer->GetFileAction() != FileOp::Move && !referrer->IsPlaceholder();
+    bool DoesAnyKeep(const CCopyRename_Base& file) const {
+        const auto keeps = [&](const CCopyRename_Base* referrer) {
+            return !referrer->IsPlaceholder() && KeepsFile(referrer->m_sFileName, referrer, file, FileOp::Move);
         };
-        if (auto loaded = m_Loaded.find(&file); loaded != m_Loaded.end() && std::ranges::any_of(loaded->second, stays))
+        if (auto loaded = m_Loaded.find(&file); loaded != m_Loaded.end() && std::ranges::any_of(loaded->second, keeps))
             return true;
         return std::ranges::any_of(GetAssetsCache().GetReferrers(file.m_sFileName), [&](const CUtlString& name) {
             const CCopyRename_Base* referrer = m_Context.FindHandler(name);
-            return !m_Files.contains(referrer) || stays(referrer);
+            return KeepsFile(name, m_Files.contains(referrer) ? referrer : nullptr, file, FileOp::Move);
         });
     }
 
@@ -84,7 +85,7 @@ void SelectInitialMoveSet(CCopyRename_LoadContext& context, const NameFilter& fi
         if (file->GetFileAction() != FileOp::Move || isChosen.contains(file) || file->IsPlaceholder()) continue;
         if (!file->IsContentFileMissing() &&
             !g_pFullFileSystem->IsFileInReadOnlySearchPath(file->m_sContentPath.c_str()) &&
-            !referrers.DoesAnyStay(*file))
+            !referrers.DoesAnyKeep(*file))
             continue;
         file->m_nFileAction = FileOp::Keep;
         // What was to move for its sake alone may have to stay as well.

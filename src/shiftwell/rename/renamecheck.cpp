@@ -46,21 +46,37 @@ public:
 
     // Those that take their names from others come after these.
     void Check() {
+        std::vector<AssetFileToRename_t*> lines;
         for (const bool hasOwner : {false, true})
             for (AssetFileToRename_t& line : m_List.lines)
-                if ((line.ownerLine >= 0) == hasOwner) Check(line);
+                if ((line.ownerLine >= 0) == hasOwner && FindDestination(line)) lines.push_back(&line);
+        for (const AssetFileToRename_t* line : lines) {
+            m_NewPlaces.insert(LowerText(line->destinationPath));
+            if (line->IsMoved()) m_Moved.insert(line->handler);
+        }
+        for (AssetFileToRename_t* line : lines) {
+            CheckDestination(*line);
+            NoteCodeReferences(*line);
+            // It can't be rewritten, but the others can go on.
+            if (line->handler->IsObsoleteFormat())
+                Note(*line,
+                     RenameProblem::Error,
+                     "ERROR! File is obsolete \u201clegacy\u201d model - convert it to Modeldoc:\n",
+                     line->handler->m_sFileName);
+        }
     }
 
 private:
-    void Check(AssetFileToRename_t& line) {
+    // False when the file goes nowhere.
+    bool FindDestination(AssetFileToRename_t& line) {
         line.problem = RenameProblem::None;
         line.isBlocked = false;
         line.message.clear();
-        if (!line.Counts()) return;
+        if (!line.Counts()) return false;
 
         CCopyRename_Base& file = *line.handler;
         const AssetFileToRename_t* owner = line.ownerLine < 0 ? nullptr : &m_List.lines[line.ownerLine];
-        if (owner && owner->Counts()) file.m_nFileAction = owner->GetOperation();
+        if (owner && owner->Counts()) file.m_nFileAction = GetLinkedOperation(line, *owner);
         const FileOp operation = line.GetOperation();
         if (operation != FileOp::Copy && operation != FileOp::Move) {
             line.destinationPath = line.sourcePath;
@@ -72,29 +88,40 @@ private:
             Note(
                 line, RenameProblem::Warning, "Warning! Asset content file does not exist. ", file.m_sFileName + "\n ");
             if (!line.isNameTyped) line.destinationName = "<MISSING>";
-        } else if (FindDestination(line, owner)) {
-            CheckDestination(line);
-            NoteCodeReferences(line);
-            // It can't be rewritten, but the others can go on.
-            if (file.IsObsoleteFormat())
-                Note(line,
-                     RenameProblem::Error,
-                     "ERROR! File is obsolete \u201clegacy\u201d model - convert it to Modeldoc:\n",
-                     file.m_sFileName);
+        } else {
+            return ComposeDestination(line, owner);
         }
+        return false;
     }
 
-    static void Note(AssetFileToRename_t& line, RenameProblem problem, const char* text, const std::string& detail) {
+    // What happens to a file that belongs to an image.
+    FileOp GetLinkedOperation(const AssetFileToRename_t& line, const AssetFileToRename_t& owner) const {
+        const FileOp operation = owner.GetOperation();
+        if ((operation != FileOp::Copy && operation != FileOp::Move) || owner.destinationPath.empty()) return operation;
+        const CUtlString destination = line.handler->GetLinkedFileName(owner.destinationPath);
+        if (K_stricmp_fast(destination, line.sourcePath) == 0) return FileOp::Keep; // it may lie in another mod
+        const auto isMoved = [&](const std::string& name) {
+            const CCopyRename_Base* image = line.handler->m_Handlers.FindHandler(name);
+            return std::ranges::any_of(m_List.lines, [&](const AssetFileToRename_t& other) {
+                return other.handler == image && other.IsMoved();
+            });
+        };
+        const bool leaves = LeavesWithImage(line.handler->m_sFileName, owner.handler->m_sFileName, isMoved);
+        return leaves ? operation : FileOp::Copy;
+    }
+
+    static void Note(AssetFileToRename_t& line, RenameProblem problem, const std::string& text,
+                     const std::string& detail) {
         line.problem = std::max(line.problem, problem);
         line.message = text + detail;
     }
-    static void Block(AssetFileToRename_t& line, const char* text, const std::string& detail) {
+    static void Block(AssetFileToRename_t& line, const std::string& text, const std::string& detail) {
         Note(line, RenameProblem::Error, text, detail);
         line.isBlocked = true;
     }
 
     // False when there is none.
-    bool FindDestination(AssetFileToRename_t& line, const AssetFileToRename_t* owner) {
+    bool ComposeDestination(AssetFileToRename_t& line, const AssetFileToRename_t* owner) {
         const CUtlString& name = line.handler->m_sFileName;
         if (owner && owner->Counts() && !owner->destinationPath.empty()) {
             line.destinationName = line.handler->GetLinkedFileName(owner->destinationName.c_str());
@@ -128,18 +155,23 @@ private:
     void CheckDestination(AssetFileToRename_t& line) {
         const CUtlString& path = line.destinationPath;
         const bool isTaken = !m_Destinations.insert(LowerText(path)).second;
-        const std::optional<Namesake_t> other =
-            FindNewNamesake(line.handler->m_sFileName, line.destinationName, path, [&](const auto& otherPath) {
-                return m_Folders.Exists(otherPath);
-            });
+        const CopyRenameFileBase_t places{.sourceName = line.handler->m_sFileName,
+                                          .destinationName = line.destinationName,
+                                          .sourcePath = line.sourcePath,
+                                          .destinationPath = path,
+                                          .bMove = line.IsMoved()};
+        const auto exists = [&](const std::string& other) {
+            return m_Folders.Exists(other) || m_NewPlaces.contains(LowerText(other));
+        };
+        const NameProblem_t problem = CheckNewName(*line.handler, places, exists, m_Moved);
         if (m_Folders.IsReadOnly(path))
             Block(line, "ERROR! File is in Read Only search path (Run with -noreadonlyassets to allow)\n", path);
         else if (isTaken || (!m_bMayOverwrite && m_Folders.Exists(path)))
             Block(line, "ERROR! Cannot overwrite existing file:\n", path);
-        else if (other && other->isFoundFirst)
-            Block(line, "ERROR! References would lead to the file of this name in another mod:\n", other->path);
-        else if (other && !m_Folders.Exists(path))
-            Note(line, RenameProblem::Warning, "Warning! Hides the file of this name in another mod:\n", other->path);
+        else if (problem.isError)
+            Block(line, std::string("ERROR! ") + problem.text + ":\n", problem.path);
+        else if (problem.text && !m_Folders.Exists(path))
+            Note(line, RenameProblem::Warning, std::string("Warning! ") + problem.text + ":\n", problem.path);
         else if (!m_Folders.Exists(path))
             return;
         else if (path == line.sourcePath)
@@ -164,7 +196,8 @@ private:
     const CopyRenameRules_t& m_Rules;
     const bool m_bMayOverwrite;
     FolderLooks m_Folders;
-    std::unordered_set<std::string> m_Destinations; // of the lines so far, in lower case
+    std::unordered_set<std::string> m_NewPlaces, m_Destinations; // in lower case; of all lines, and of those so far
+    HandlerVisitSet m_Moved;
 };
 
 } // namespace
@@ -188,6 +221,33 @@ static bool HasChangingChild(const CCopyRename_Base& file) {
            std::ranges::any_of(file.GetDirectAdditionalFiles(), changes);
 }
 
+// Two images may share a text file, which has one line, and go to different places.
+static void AddSharedFiles(const RenameList& list, CopyRenameRequest_t& request) {
+    std::unordered_set<std::string> places; // in lower case
+    for (const CopyRenameFileEntry_t& entry : request.entries) places.insert(LowerText(entry.destinationPath));
+    HandlerVisitSet linked; // batches say themselves where each file goes
+    for (const AssetFileToRename_t& line : list.lines)
+        if (line.Counts() && line.ownerLine >= 0) linked.insert(line.handler);
+    for (const AssetFileToRename_t& line : list.lines) {
+        const FileOp operation = line.GetOperation();
+        if (!line.Counts() || !line.handler->m_bHasLinkedFiles || line.handler->IsContentFileMissing() ||
+            (operation != FileOp::Copy && operation != FileOp::Move))
+            continue;
+        for (CCopyRename_Base* file : line.handler->GetDirectChildren()) {
+            if (!linked.contains(file) || !file->BelongsTo(*line.handler) || file->IsContentFileMissing()) continue;
+            CopyRenameFileEntry_t entry;
+            entry.handler = file;
+            entry.sourceName = file->m_sFileName;
+            entry.sourcePath = file->m_sContentPath;
+            entry.destinationName = NormalizeFileName(file->GetLinkedFileName(line.destinationName));
+            entry.destinationPath = file->GetLinkedFileName(line.destinationPath);
+            if (K_stricmp_fast(entry.sourcePath, entry.destinationPath) != 0 &&
+                places.insert(LowerText(entry.destinationPath)).second)
+                request.entries.push_back(std::move(entry));
+        }
+    }
+}
+
 CopyRenameRequest_t MakeRenameRequest(const RenameList& list, const CopyRenameSettings_t& settings) {
     CopyRenameRequest_t request;
     static_cast<CopyRenameSettings_t&>(request) = settings;
@@ -208,5 +268,6 @@ CopyRenameRequest_t MakeRenameRequest(const RenameList& list, const CopyRenameSe
         entry.destinationPath = entry.bEditOnly ? entry.sourcePath : line.destinationPath;
         request.entries.push_back(std::move(entry));
     }
+    AddSharedFiles(list, request);
     return request;
 }

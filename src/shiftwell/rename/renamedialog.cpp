@@ -51,10 +51,10 @@ void ShowStatus(QLabel* label, const QString& text, const QColor& color) {
     label->show();
 }
 
-HandlerVisitSet GetMovedFiles(const RenameList& list) {
+HandlerVisitSet GetRenamedFiles(const RenameList& list) {
     HandlerVisitSet files;
     for (const AssetFileToRename_t& line : list.lines)
-        if (line.IsMoved()) files.insert(line.handler);
+        if (line.IsRenamed()) files.insert(line.handler);
     return files;
 }
 
@@ -274,7 +274,7 @@ int CQRenameDialog::RebuildFileList() {
     m_pOptions->SetOriginalMods(ToQt(ListMods(list)));
 
     CheckRenameList(list, {.rules = m_pOptions->GetRules(), .isAfterRun = !m_pReRun->isHidden()});
-    m_MovedFiles = GetMovedFiles(list);
+    m_RenamedFiles = GetRenamedFiles(list);
     const int referringFiles = m_bMovesChecked ? AddReferringFiles(list) : 0;
     m_List = std::move(list);
     UpdateList();
@@ -285,7 +285,7 @@ void CQRenameDialog::UpdateList() {
     if (!m_bIsLoaded) return;
     CheckRenameList(m_List, {.rules = m_pOptions->GetRules(), .isAfterRun = !m_pReRun->isHidden()});
     m_pListView->ShowList(m_List, m_pFilter->GetFilter(), m_pColorize->isChecked());
-    if (m_bMovesChecked && GetMovedFiles(m_List) != m_MovedFiles) RequestRebuild();
+    if (m_bMovesChecked && GetRenamedFiles(m_List) != m_RenamedFiles) RequestRebuild();
     UpdateGoState();
 }
 
@@ -440,7 +440,8 @@ void CQRenameDialog::ProcessFiles() {
     {
         CAssetRun run(m_bMove ? AssetRunKind::Move : AssetRunKind::Copy, request, this);
         ProcessRenameRequest(run, request);
-        if (isPreview && m_bMovesChecked && !m_MovedFiles.empty() && GetAssetsCache().IsUpToDate())
+        if (isPreview && m_bMovesChecked && std::ranges::any_of(m_List.lines, &AssetFileToRename_t::IsMoved) &&
+            GetAssetsCache().IsUpToDate())
             run.m_Report.Append("<h2><br>All Assets have been checked for moves. [PREVIEW]<br></h2>\n");
         if (!isPreview) m_pStatus->clear();
         run.Finish();

@@ -70,7 +70,7 @@ private:
     CUtlVector<IAsset*> m_Assets; // until their files are loaded
     CCopyRename_LoadContext m_LoadContext;
     RenameList m_List;
-    HandlerVisitSet m_MovedFiles; // when the list was made, which holds the files that refer to them
+    HandlerVisitSet m_RenamedFiles; // when the list was made, which holds the files that refer to them
 
     CopyRenameSettings_t m_Settings; // of the run that goes on
     int m_nTurnsToWait = 3;          // before the next step of loading or running

@@ -1,8 +1,7 @@
 #include "shiftwell/rename/renamelist.h"
 
 #include "copyrename/handlermap.h"
-#include "iface/filesystem.h"
-#include "iface/globals.h"
+#include "copyrename/names.h"
 #include "shiftwell/runs/destination.h"
 #include "shiftwell/runs/namesakes.h"
 
@@ -12,6 +11,10 @@
 
 bool AssetFileToRename_t::IsMoved() const {
     return Counts() && GetOperation() == FileOp::Move && K_stricmp_fast(sourcePath, destinationPath) != 0;
+}
+
+bool AssetFileToRename_t::IsRenamed() const {
+    return IsMoved() && !IsSameAssetName(handler->m_sFileName, destinationName);
 }
 
 // --- What a file leads to ---
@@ -290,24 +293,17 @@ static CUtlVector<CCopyRename_Base*> FindReferringFiles(const RenameList& list) 
         if (operation == FileOp::Move || operation == FileOp::Copy) overwritten.insert(LowerText(line.destinationPath));
     }
     HandlerList referring;
+    HandlerVisitSet renamed;
     for (const AssetFileToRename_t& line : list.lines) {
-        if (!line.IsMoved() || line.handler->IsContentFileMissing()) continue;
-        // Files of the engine find its own one again, whose place a mod's had taken.
-        std::optional<bool> wasHiding; // asks the disk
-        const auto findsAnother = [&](const CCopyRename_Base& parent) {
-            if (!g_pFullFileSystem->IsFileInReadOnlySearchPath(parent.m_sContentPath.c_str())) return false;
-            if (!wasHiding) wasHiding = FindNamesake(line.handler->m_sFileName, line.sourcePath).has_value();
-            return *wasHiding;
-        };
-        for (CCopyRename_Base* parent : line.handler->m_Parents)
-            if (!rewritten.contains(parent) && !overwritten.contains(LowerText(parent->m_sContentPath)) &&
-                !findsAnother(*parent))
+        if (!line.IsRenamed() || line.handler->IsContentFileMissing()) continue;
+        renamed.insert(line.handler);
+        for (CCopyRename_Base* parent : GetFollowers(*line.handler))
+            if (!rewritten.contains(parent) && !overwritten.contains(LowerText(parent->m_sContentPath)))
                 referring.Add(parent);
     }
     const auto addViewers = [&](const CCopyRename_Base* scene) {
-        const bool isRenamed = std::ranges::any_of(scene->GetDirectChildren(), [](const CCopyRename_Base* material) {
-            return material->GetFileAction() == FileOp::Move;
-        });
+        const bool isRenamed = std::ranges::any_of(
+            scene->GetDirectChildren(), [&](const CCopyRename_Base* material) { return renamed.contains(material); });
         for (CCopyRename_Base* model : isRenamed ? scene->GetViewersOfMaterials() : CUtlVector<CCopyRename_Base*>())
             if (!rewritten.contains(model)) referring.Add(model);
     };
@@ -327,7 +323,7 @@ int AddReferringFiles(RenameList& list) {
     for (int i = 0; i < list.lines.Count(); ++i) {
         groups = std::max(groups, list.lines[i].duplicateGroup);
         if (list.lines[i].handler) listed.insert(list.lines[i].handler);
-        if (list.lines[i].IsMoved()) movedLines[list.lines[i].handler->m_sFileName] = i;
+        if (list.lines[i].IsRenamed()) movedLines[list.lines[i].handler->m_sFileName] = i;
     }
     AssetFileToRename_t heading;
     heading.heading = "[THE FOLLOWING FILES CONTAIN REFERENCES TO MOVED FILE(S) ABOVE.]";
@@ -347,7 +343,11 @@ int AddReferringFiles(RenameList& list) {
     };
     for (const CCopyRename_Base* original : referring) {
         CCopyRename_Base* handler = list.referringFiles->CloneHandler(*original);
-        handler->PruneToMovedChildren(listed);
+        HandlerVisitSet followed;
+        const bool isHidden = IsNameOfHiddenFile(original->m_sFileName);
+        for (const CCopyRename_Base* child : isHidden ? original->GetDirectChildren() : CUtlVector<CCopyRename_Base*>())
+            if (listed.contains(child) && !FindsNamesake(original->m_sFileName, *child)) followed.insert(child);
+        handler->PruneToMovedChildren(isHidden ? followed : listed);
         AssetFileToRename_t& line = addLine(handler, 0);
         line.sourcePath = line.destinationPath = GetSourcePath(*handler);
         for (CCopyRename_Base* child : GetFilesBelow(*handler))

@@ -1,6 +1,6 @@
 #pragma once
 // The files of a copy or a move, as its window lists them: the chosen ones, below each what it refers to, and at the
-// end the files outside the operation that refer to moved ones.
+// end the files outside the operation that refer to renamed ones.
 //
 // A file that several others refer to has a line below each of them. One of these lines counts: the least deep, and of
 // several the first. The others are duplicates, which only show where else the file is needed.
@@ -36,6 +36,8 @@ struct AssetFileToRename_t {
     FileOp GetOperation() const { return handler ? handler->GetFileAction() : FileOp::Keep; }
     // Whether the file leaves its place.
     bool IsMoved() const;
+    // Whether it also gets another name there, which those who refer to it must follow.
+    bool IsRenamed() const;
 };
 
 struct RenameList {
@@ -57,8 +59,8 @@ struct RenameListOptions {
 // over from the list before.
 RenameList ListFilesToRename(CCopyRename_Base& root, const RenameListOptions& options, const RenameList& before);
 
-// Adds the files outside the operation that refer to moved ones, as far as they are loaded, and answers how many there
-// are. The destinations must be known.
+// Adds the files outside the operation that refer to renamed ones, as far as they are loaded, and answers how many
+// there are. The destinations must be known.
 int AddReferringFiles(RenameList& list);
 
 // All files that a file leads to, itself first, each once.

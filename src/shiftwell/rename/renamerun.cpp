@@ -34,13 +34,16 @@ CopyRenameRequest_t SelectMoves(const CopyRenameRequest_t& request) {
 // a moved file keeps its old place until nobody names that any more.
 class RenameRun {
 public:
-    RenameRun(CAssetRun& run, CopyRenameRequest_t& request, const PathSet& leftPlaces)
-        : m_Run(run), m_Report(run.m_Report), m_Request(request), m_Moves(SelectMoves(request)),
-          m_LeftPlaces(leftPlaces), m_nReportBegin(run.m_Report.size()), m_Files(request.entries.size()),
-          m_Order(request.entries) {
+    RenameRun(CAssetRun& run, CopyRenameRequest_t& request, const ChangedPlaces_t& earlier)
+        : m_Run(run), m_Report(run.m_Report), m_Request(request), m_Moves(SelectMoves(request)), m_Earlier(earlier),
+          m_nReportBegin(run.m_Report.size()), m_Files(request.entries.size()), m_Order(request.entries) {
         m_bRenames = std::ranges::any_of(request.entries, [](const auto& entry) {
             return K_stricmp_fast(entry.sourceName, entry.destinationName) != 0;
         });
+        for (const CopyRenameFileEntry_t& entry : request.entries) {
+            if (!entry.bEditOnly) m_NewPlaces.insert(entry.destinationPath);
+            if (entry.bMove) m_Moved.insert(entry.handler);
+        }
     }
 
     void Process() {
@@ -68,7 +71,7 @@ private:
 
     FileOperation_t GetOperation(const CopyRenameFileEntry_t& entry) const {
         if (entry.bEditOnly) return EditFileInPlace;
-        return m_LeftPlaces.contains(entry.destinationPath) ? CopyToLeftPlace : CopyContentFile;
+        return m_Earlier.left.contains(entry.destinationPath) ? CopyToLeftPlace : CopyContentFile;
     }
 
     // --- Check ---
@@ -95,8 +98,7 @@ private:
         if (conflict != DestinationConflict::None) return fail(DescribeConflict(conflict), entry.destinationPath);
         if (!CanBeCalled(entry.sourceName, entry.destinationName))
             return fail("A file of this kind can't have this name", entry.destinationPath);
-        if (const std::optional<Namesake_t> other = FindNamesakeThere(entry); other && other->isFoundFirst)
-            return fail("References would lead to the file of this name in another mod", other->path);
+        if (const NameProblem_t problem = CheckName(entry); problem.isError) return fail(problem.text, problem.path);
         // Another program may have removed it since it was loaded, or a run that was stopped has moved it.
         if (!g_pFullFileSystem->FileExists(entry.sourcePath.c_str()))
             return fail("Source File Does Not Exist", entry.sourcePath);
@@ -119,8 +121,13 @@ private:
                g_pFullFileSystem->IsFileWritable(destination) || g_pFullFileSystem->IsSameFile(source, destination);
     }
 
-    static std::optional<Namesake_t> FindNamesakeThere(const CopyRenameFileEntry_t& entry) {
-        return FindNewNamesake(entry.sourceName, entry.destinationName, entry.destinationPath);
+    NameProblem_t CheckName(const CopyRenameFileEntry_t& entry) const {
+        if (entry.bEditOnly) return {};
+        const auto exists = [&](const std::string& path) {
+            return m_NewPlaces.contains(path) || m_Earlier.taken.contains(path) ||
+                   (!m_Earlier.left.contains(path) && g_pFullFileSystem->FileExists(path.c_str()));
+        };
+        return CheckNewName(*entry.handler, entry, exists, m_Moved);
     }
 
     // --- Steps ---
@@ -136,11 +143,9 @@ private:
             CopyRenameFileEntry_t& entry = m_Request.entries[row];
             if (!m_Run.BeginFile(entry)) return false;
             Describe(entry);
-            const std::optional<Namesake_t> hidden = FindNamesakeThere(entry);
+            const NameProblem_t problem = CheckName(entry);
             m_Run.Check(GetOperation(entry)(m_Request, entry, &m_Report));
-            if (hidden)
-                AddReportLine(
-                    m_Report, ReportLine::Warning, "Hides the file of this name in another mod", hidden->path);
+            if (problem.text) AddReportLine(m_Report, ReportLine::Warning, problem.text, problem.path);
             Keep(m_Files[row].copied);
             ReportCode(entry);
             Keep(m_Files[row].rewritten);
@@ -236,18 +241,20 @@ private:
     CBufferString& m_Report;
     CopyRenameRequest_t& m_Request;
     const CopyRenameRequest_t m_Moves;
-    const PathSet& m_LeftPlaces;
+    const ChangedPlaces_t& m_Earlier;
     const size_t m_nReportBegin;
     std::vector<File> m_Files; // one for each entry
     const RemovalOrder m_Order;
+    PathSet m_NewPlaces;
+    HandlerVisitSet m_Moved;
     std::vector<int> m_Removed; // rows
     bool m_bRenames;            // else no reference changes, as when assets are copied to another mod
 };
 
 } // namespace
 
-void ProcessRenameRequest(CAssetRun& run, CopyRenameRequest_t& request, const PathSet& leftPlaces) {
-    RenameRun steps(run, request, leftPlaces);
+void ProcessRenameRequest(CAssetRun& run, CopyRenameRequest_t& request, const ChangedPlaces_t& earlier) {
+    RenameRun steps(run, request, earlier);
     steps.Process();
     if (request.bCompile) run.CompileFiles();
     if (request.bExecute) steps.ForgetMovedFiles();

@@ -9,7 +9,10 @@
 #include <set>
 
 using PathSet = std::set<std::string, NoCaseLess>;
+struct ChangedPlaces_t {
+    PathSet left, taken;
+};
 
 // Carries out the run's request, the compile included. `request` is the one that the run was made with. Call Finish
-// afterwards. `leftPlaces`: for a preview, the paths that earlier runs will have left.
-void ProcessRenameRequest(CAssetRun& run, CopyRenameRequest_t& request, const PathSet& leftPlaces = {});
+// afterwards. `earlier`: for a preview, the paths that earlier runs will have changed.
+void ProcessRenameRequest(CAssetRun& run, CopyRenameRequest_t& request, const ChangedPlaces_t& earlier = {});

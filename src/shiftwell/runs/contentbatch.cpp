@@ -11,6 +11,7 @@
 #include "shiftwell/runs/codereferences.h"
 #include "shiftwell/runs/fileoperations.h"
 #include "shiftwell/runs/loadstep.h"
+#include "shiftwell/runs/namesakes.h"
 
 #include <algorithm>
 #include <set>
@@ -41,8 +42,9 @@ RenameList ListFiles(Files files, CCopyRename_LoadContext& context, CBufferStrin
     return list;
 }
 
-// Answers what stands in the way; "" when the run took place. A preview adds the places that its files leave.
-std::string Run(Files files, const CopyRenameSettings_t& settings, CopyRenameResult_t& result, PathSet& leftPlaces) {
+// Answers what stands in the way; "" when the run took place. A preview adds the places that its files leave and take.
+std::string Run(Files files, const CopyRenameSettings_t& settings, CopyRenameResult_t& result,
+                ChangedPlaces_t& earlier) {
     CUtlVector<IAsset*> assets;
     for (const CopyRenameFileBase_t& file : files) {
         assets.push_back(g_pAssetSystem->FindAsset(file.sourceName.c_str()));
@@ -63,11 +65,13 @@ std::string Run(Files files, const CopyRenameSettings_t& settings, CopyRenameRes
     }
     CopyRenameRequest_t request = MakeRenameRequest(list, settings);
     CAssetRun run(moves ? AssetRunKind::Move : AssetRunKind::Copy, request, nullptr);
-    ProcessRenameRequest(run, request, leftPlaces);
+    ProcessRenameRequest(run, request, earlier);
     run.Finish();
     if (!settings.bExecute)
-        for (const CopyRenameFileEntry_t& entry : request.entries)
-            if (entry.bMove) leftPlaces.insert(entry.sourcePath);
+        for (const CopyRenameFileEntry_t& entry : request.entries) {
+            if (entry.bMove) earlier.left.insert(entry.sourcePath);
+            if (!entry.bEditOnly) earlier.taken.insert(entry.destinationPath);
+        }
     result.report->Append(run.m_Report);
     result.bSuccess = run.IsOk();
     result.nFixedUp += run.GetRewrittenCount();
@@ -78,10 +82,10 @@ std::string Run(Files files, const CopyRenameSettings_t& settings, CopyRenameRes
 void RunAll(std::span<const Files> runs, const CopyRenameSettings_t& settings, CopyRenameResult_t& result) {
     result.bSuccess = true;
     result.nFixedUp = 0;
-    PathSet leftPlaces;
+    ChangedPlaces_t earlier;
     for (const Files files : runs) {
         const bool isFirst = files.data() == runs.front().data();
-        const std::string problem = Run(files, settings, result, leftPlaces);
+        const std::string problem = Run(files, settings, result, earlier);
         if (!problem.empty()) FailBatch(result, problem + (isFirst ? " Nothing was changed." : ""));
         if (!result.bSuccess) return;
     }
@@ -89,13 +93,16 @@ void RunAll(std::span<const Files> runs, const CopyRenameSettings_t& settings, C
 
 // Mip images and their like go where their image goes. One that is named itself goes where that says.
 void AddLinkedFiles(CUtlVector<CopyRenameFileBase_t>& files) {
-    // What is settled of each file: that it moves or is copied, and where it goes. Two images may share a text file.
-    std::set<std::pair<std::string, std::string>> settled;
-    const auto getVerb = [](const CopyRenameFileBase_t& file) { return file.bMove ? "move" : "copy"; };
+    std::set<std::pair<std::string, bool>> named;         // and whether it moves
+    std::set<std::pair<std::string, std::string>> placed; // and where it goes: two images may share a text file
+    std::unordered_set<std::string> moved;
     for (const CopyRenameFileBase_t& file : files) {
         const std::string name = NormalizeFileName(file.sourceName);
-        settled.insert({{name, getVerb(file)}, {name, LowerText(file.destinationPath)}});
+        named.emplace(name, file.bMove);
+        placed.emplace(name, LowerText(file.destinationPath));
+        if (file.bMove) moved.insert(name);
     }
+    const auto isMoved = [&](const std::string& name) { return moved.contains(NormalizeFileName(name)); };
     const size_t count = files.size();
     for (size_t i = 0; i < count; ++i) {
         const IAsset* image = g_pAssetSystem->FindAsset(files[i].sourceName.c_str());
@@ -106,10 +113,12 @@ void AddLinkedFiles(CUtlVector<CopyRenameFileBase_t>& files) {
             file.sourcePath = g_pAssetSystem->FindAsset(link.name.c_str())->GetFilePath(true);
             file.destinationName = link.GetNameFor(file.destinationName);
             file.destinationPath = link.GetNameFor(file.destinationPath);
-            if (settled.contains({link.name, getVerb(file)}) ||
-                !settled.emplace(link.name, LowerText(file.destinationPath)).second)
+            if (named.contains({link.name, file.bMove}) ||
+                !placed.emplace(link.name, LowerText(file.destinationPath)).second ||
+                K_stricmp_fast(file.sourcePath, file.destinationPath) == 0)
                 continue;
-            if (file.bMove) settled.emplace(link.name, getVerb(file));
+            file.bMove = file.bMove && LeavesWithImage(link.name, files[i].sourceName, isMoved) &&
+                         moved.insert(link.name).second;
             files.push_back(std::move(file));
         }
     }
