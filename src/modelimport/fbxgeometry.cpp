@@ -11,7 +11,7 @@ namespace {
 constexpr std::string_view kKinds[] = {"Deformer", "Geometry", "Model"};
 
 // Lists of binary files end with a record that has no name.
-bool IsRead(const CFbxParseNode& object) {
+bool IsPartOfGeometry(const CFbxParseNode& object) {
     return object.name.empty() || std::ranges::find(kKinds, object.name) != std::end(kKinds);
 }
 
@@ -25,12 +25,13 @@ class ConnectionFilter {
 public:
     explicit ConnectionFilter(const FbxGraph& graph) : m_Graph(graph) {}
 
-    bool IsRead(const CFbxParseNode& connection) {
+    bool Passes(const CFbxParseNode& connection) {
         if (connection.name.empty() || connection.values.size() < 3) return true;
         if (connection.values[0].text != "OO") return false;
         const int64_t childId = GetFbxChild(connection), parentId = GetFbxParent(connection);
         const CFbxParseNode *const child = m_Graph.Find(childId), *const parent = m_Graph.Find(parentId);
-        if (!child || !::IsRead(*child) || (parentId != 0 && !(parent && ::IsRead(*parent)))) return false;
+        if (!child || !IsPartOfGeometry(*child) || (parentId != 0 && !(parent && IsPartOfGeometry(*parent))))
+            return false;
         if (child->name == "Model" && (!parent || parent->name == "Model")) return m_Graph.IsPlace(connection);
         if (!m_Taken.emplace(childId, parentId).second) return false;
         if (child->name != "Deformer" || !parent || parent->name != "Deformer") return true;
@@ -59,7 +60,7 @@ std::string WriteForLibrary(const FbxGraph& graph) {
         copied.values = section.values, copied.propertyCount = section.propertyCount;
         copied.before = section.before, copied.rest = section.rest, copied.closing = section.closing;
         for (const CFbxParseNode& record : section.children) {
-            if (!(isObjects ? IsRead(record) : connections.IsRead(record))) continue;
+            if (!(isObjects ? IsPartOfGeometry(record) : connections.Passes(record))) continue;
             copied.children.push_back(record);
             if (isObjects) NameByNumber(copied.children.back());
         }

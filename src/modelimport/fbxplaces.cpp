@@ -14,54 +14,50 @@ constexpr double kLeastScale = 1e-5;
 
 // --- Properties -----------------------------------------------------------------------------------------
 
-struct FbxPlace::Property {
-    const char* name;
-    V3d& (*get)(FbxPlace& place);
+const std::array<const char*, FbxPlace::PROPERTY_COUNT> FbxPlace::s_Names{
+    "Lcl Translation",
+    "Lcl Rotation",
+    "Lcl Scaling",
+    "GeometricTranslation",
+    "GeometricRotation",
+    "GeometricScaling",
+    "RotationOffset",
+    "RotationPivot",
+    "ScalingOffset",
+    "ScalingPivot",
+    "PreRotation",
+    "PostRotation",
+    "RotationOrder",
+    "RotationActive",
 };
 
-#define PROPERTY(name, member)                                                                                         \
-    {                                                                                                                  \
-        name, [](FbxPlace& place) -> V3d& { return place.member; }                                                     \
-    }
-const FbxPlace::Property FbxPlace::s_Properties[] = {
-    PROPERTY("Lcl Translation", m_Pose.translation),
-    PROPERTY("Lcl Rotation", m_Pose.rotation),
-    PROPERTY("Lcl Scaling", m_Pose.scaling),
-    PROPERTY("GeometricTranslation", m_MeshPose.translation),
-    PROPERTY("GeometricRotation", m_MeshPose.rotation),
-    PROPERTY("GeometricScaling", m_MeshPose.scaling),
-    PROPERTY("RotationOffset", m_RotationOffset),
-    PROPERTY("RotationPivot", m_RotationPivot),
-    PROPERTY("ScalingOffset", m_ScalingOffset),
-    PROPERTY("ScalingPivot", m_ScalingPivot),
-    PROPERTY("PreRotation", m_PreRotation),
-    PROPERTY("PostRotation", m_PostRotation),
-    PROPERTY("RotationOrder", m_RotationOrder),
-    PROPERTY("RotationActive", m_RotationActive),
-};
-#undef PROPERTY
+FbxPlace::FbxPlace() {
+    m_Values.fill(V3d(0));
+    m_Values[SCALING] = m_Values[MESH_SCALING] = V3d(1);
+}
 
 void FbxPlace::ReadProperties(const FbxFile& file, const CFbxParseNode& owner) {
     for (const CFbxParseNode& list : owner.children) {
         if (!IsFbxPropertyList(list)) continue;
         for (const CFbxParseNode& record : list.children) {
             if (record.values.empty()) continue;
-            const auto property = std::ranges::find(s_Properties, record.values[0].text, &Property::name);
-            if (property == std::end(s_Properties)) continue;
+            const auto name = std::ranges::find(s_Names, record.values[0].text);
+            if (name == s_Names.end()) continue;
             const std::vector<double> numbers = ReadFbxNumbers(file, record);
-            std::copy_n(numbers.begin(), std::min(numbers.size(), size_t(3)), &property->get(*this).x);
+            std::copy_n(numbers.begin(), std::min(numbers.size(), size_t(3)), &m_Values[name - s_Names.begin()].x);
         }
     }
 }
 
 // --- Matrices -------------------------------------------------------------------------------------------
 
-// By the format's number of the order; the first letter turns first.
+// By the format's number of the order, from 0 to 5.
 static M33d GetRotation(const V3d& degrees, int order = 0) {
-    constexpr int kOrders[][3] = {{0, 1, 2}, {0, 2, 1}, {1, 2, 0}, {1, 0, 2}, {2, 0, 1}, {2, 1, 0}};
+    constexpr int kAxes[][3] = {
+        {0, 1, 2}, {0, 2, 1}, {1, 2, 0}, {1, 0, 2}, {2, 0, 1}, {2, 1, 0}}; // the first turns first
     M33d result;
     if (degrees == V3d(0)) return result;
-    for (const int axis : kOrders[order >= 0 && order < int(std::size(kOrders)) ? order : 0]) {
+    for (const int axis : kAxes[order]) {
         const double radians = degrees[axis] * (M_PI / 180), sine = std::sin(radians), cosine = std::cos(radians);
         const int next = (axis + 1) % 3, last = (axis + 2) % 3;
         M33d turn;
@@ -92,33 +88,29 @@ static M44d Compose(const V3d& scaling, const M33d& rotation, const V3d& positio
 M44d FbxPlace::GetMatrix(const FbxPose& pose) const {
     const V3d scaling = GetScaling(pose.scaling);
     M33d rotation;
-    if (m_RotationActive.x != 0) {
-        rotation = GetRotation(pose.rotation, int(std::clamp(m_RotationOrder.x, 0.0, 5.0)));
-        if (m_PostRotation != V3d(0)) rotation = GetRotation(m_PostRotation).transposed() * rotation;
-        if (m_PreRotation != V3d(0)) rotation = rotation * GetRotation(m_PreRotation);
+    if (m_Values[ROTATION_ACTIVE].x != 0) {
+        rotation = GetRotation(pose.rotation, int(std::clamp(m_Values[ROTATION_ORDER].x, 0.0, 5.0)));
+        if (m_Values[POST_ROTATION] != V3d(0)) rotation = GetRotation(m_Values[POST_ROTATION]).transposed() * rotation;
+        if (m_Values[PRE_ROTATION] != V3d(0)) rotation = rotation * GetRotation(m_Values[PRE_ROTATION]);
     } else {
         rotation = GetRotation(pose.rotation);
     }
     // Where the object's origin goes: it is scaled about one pivot, then turned about the other.
-    const V3d scaled = m_ScalingPivot - m_ScalingPivot * scaling + m_ScalingOffset;
-    const V3d turned = (scaled - m_RotationPivot) * rotation + m_RotationPivot + m_RotationOffset;
+    const V3d scaled = m_Values[SCALING_PIVOT] - m_Values[SCALING_PIVOT] * scaling + m_Values[SCALING_OFFSET];
+    const V3d turned =
+        (scaled - m_Values[ROTATION_PIVOT]) * rotation + m_Values[ROTATION_PIVOT] + m_Values[ROTATION_OFFSET];
     return Compose(scaling, rotation, turned + pose.translation);
 }
 
 M44d FbxPlace::GetMeshMatrix() const {
-    return Compose(GetScaling(m_MeshPose.scaling), GetRotation(m_MeshPose.rotation), m_MeshPose.translation);
+    return Compose(
+        GetScaling(m_Values[MESH_SCALING]), GetRotation(m_Values[MESH_ROTATION]), m_Values[MESH_TRANSLATION]);
 }
 
 M44d GetNearestBone(const M44d& matrix) {
-    M33d rotation(matrix[0][0],
-                  matrix[0][1],
-                  matrix[0][2],
-                  matrix[1][0],
-                  matrix[1][1],
-                  matrix[1][2],
-                  matrix[2][0],
-                  matrix[2][1],
-                  matrix[2][2]);
+    M33d rotation;
+    for (int row = 0; row < 3; ++row)
+        for (int column = 0; column < 3; ++column) rotation[row][column] = matrix[row][column];
     const V3d position(matrix[3][0], matrix[3][1], matrix[3][2]);
     double volume = rotation.determinant();
     if (volume < 0) {

@@ -5,6 +5,7 @@
 
 #include "fbxsystem/fbxobjects.h"
 
+#include <array>
 #include <Imath/ImathMatrix.h>
 
 struct FbxPose {
@@ -13,23 +14,38 @@ struct FbxPose {
 
 class FbxPlace {
 public:
+    FbxPlace();
     // Takes the properties that the record has: first those of the file's template, then the object's own.
     void ReadProperties(const FbxFile& file, const CFbxParseNode& owner);
 
-    const FbxPose& GetPose() const { return m_Pose; } // the object's own, when nothing moves it
+    // The object's own, when nothing moves it.
+    FbxPose GetPose() const { return {m_Values[TRANSLATION], m_Values[ROTATION], m_Values[SCALING]}; }
     // Below the parent. There is always a way back: an axis that is scaled to nothing keeps a trace of its length.
     Imath::M44d GetMatrix(const FbxPose& pose) const;
     // Of the object's mesh alone, below the object.
     Imath::M44d GetMeshMatrix() const;
 
 private:
-    struct Property;
-    static const Property s_Properties[];
+    enum Property {
+        TRANSLATION,
+        ROTATION,
+        SCALING,
+        MESH_TRANSLATION,
+        MESH_ROTATION,
+        MESH_SCALING,
+        ROTATION_OFFSET,
+        ROTATION_PIVOT,
+        SCALING_OFFSET,
+        SCALING_PIVOT,
+        PRE_ROTATION,
+        POST_ROTATION,
+        ROTATION_ORDER, // X alone, as the next one
+        ROTATION_ACTIVE,
+        PROPERTY_COUNT
+    };
+    static const std::array<const char*, PROPERTY_COUNT> s_Names;
 
-    FbxPose m_Pose, m_MeshPose;
-    Imath::V3d m_RotationOffset{0}, m_RotationPivot{0}, m_ScalingOffset{0}, m_ScalingPivot{0};
-    Imath::V3d m_PreRotation{0}, m_PostRotation{0};
-    Imath::V3d m_RotationOrder{0}, m_RotationActive{0}; // X alone
+    std::array<Imath::V3d, PROPERTY_COUNT> m_Values;
 };
 
 // What moves one axis, or the weight of a shape.

@@ -31,11 +31,12 @@ FbxSkeleton::FbxSkeleton(const FbxGraph& graph, std::span<const FbxGraph::Object
     }
     for (int i = 0; i < int(m_Objects.size()); ++i)
         for (const FbxTake& take : m_Takes)
-            if (take.objects.contains(m_Objects[i].id)) Name(i);
+            if (take.objects.contains(m_Objects[i].id)) AddToSkeleton(i);
 }
 
-void FbxSkeleton::Name(int object) {
-    for (int i = object; i >= 0 && !m_Objects[i].isNamed; i = m_Objects[i].parent) m_Objects[i].isNamed = true;
+void FbxSkeleton::AddToSkeleton(int object) {
+    for (int i = object; i >= 0 && !m_Objects[i].isInSkeleton; i = m_Objects[i].parent)
+        m_Objects[i].isInSkeleton = true;
 }
 
 // --- At rest --------------------------------------------------------------------------------------------
@@ -73,7 +74,7 @@ void FbxSkeleton::AddMesh(int object, std::span<const SkinBone> skin) {
     const auto placed = std::ranges::find_if(skin, isPlaced);
     const M44d place = placed == skin.end() ? GetRest(object) : placed->fromMesh * *m_Objects[placed->object].rest;
     for (const SkinBone& bone : skin) {
-        Name(bone.object);
+        AddToSkeleton(bone.object);
         m_Objects[bone.object].hasSkin = true;
         const double volume = bone.fromMesh.determinant();
         if (!isPlaced(bone) && volume != 0 && std::isfinite(volume))
@@ -88,7 +89,7 @@ void FbxSkeleton::AddBones(Scene& scene) {
         const int index = int(&object - m_Objects.data());
         object.rest = GetRest(index); // that of the parent is known
         const int parent = object.parent < 0 ? -1 : m_Objects[object.parent].bone;
-        object.isBone = object.isNamed || (object.hasMesh ? !object.isSkinned : parent >= 0);
+        object.isBone = object.isInSkeleton || (object.hasMesh ? !object.isSkinned : parent >= 0);
         object.bone = parent;
         if (!object.isBone) continue;
         object.boneAtRest = GetNearestBone(*object.rest);
@@ -111,11 +112,14 @@ M44d FbxSkeleton::GetMeshPlace(int object) const {
 
 // --- Takes ----------------------------------------------------------------------------------------------
 
+double FbxSkeleton::GetTime(const FbxTake& take, size_t frame) const {
+    return take.start + double(frame) * (kFbxTicksPerSecond / m_FrameRate);
+}
+
 void FbxSkeleton::AddTake(const FbxTake& take, Scene& scene) const {
     SceneTake* const added =
         ::AddTake(scene, take.name, float(m_FrameRate), (take.stop - take.start) / kFbxTicksPerSecond);
     if (!added) return;
-    const auto getTime = [&](size_t frame) { return take.start + double(frame) * (kFbxTicksPerSecond / m_FrameRate); };
 
     struct Moved {
         const FbxMotion* motion = nullptr;
@@ -141,7 +145,8 @@ void FbxSkeleton::AddTake(const FbxTake& take, Scene& scene) const {
                 continue;
             }
             if (moved.motion)
-                moved.local = object.place.GetMatrix(moved.motion->GetPose(object.place.GetPose(), getTime(frame)));
+                moved.local =
+                    object.place.GetMatrix(moved.motion->GetPose(object.place.GetPose(), GetTime(take, frame)));
             moved.place = parent ? moved.local * parent->place : moved.local;
             if (!object.isBone) continue;
             const M44d bone = GetNearestBone(moved.fromRest * moved.place);
@@ -160,7 +165,7 @@ void FbxSkeleton::AddTake(const FbxTake& take, Scene& scene) const {
             if (found == scene.morphControls.end()) continue;
             const auto [weights, isNew] = added->morphs.try_emplace(found->name);
             for (size_t frame = 0; isNew && frame < added->frames.size(); ++frame)
-                weights->second.push_back(float(shape.percent->GetValue(getTime(frame)) / 100));
+                weights->second.push_back(float(shape.percent->GetValue(GetTime(take, frame)) / 100));
         }
 }
 

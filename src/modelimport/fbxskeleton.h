@@ -36,9 +36,8 @@ private:
         int parent;
         FbxPlace place;
         bool hasMesh = false, isSkinned = false;
-        bool hasSkin = false; // meshes are skinned to it
-        bool isNamed = false; // a skin or a take names it, or something below it
-        bool isMoved = false; // by one of the takes
+        bool hasSkin = false;      // meshes are skinned to it
+        bool isInSkeleton = false; // a skin or a take names it, or something below it
         bool isBone = false;
         int bone = -1;
         std::optional<Imath::M44d> rest; // in the model; at first only what meshes decide
@@ -46,8 +45,9 @@ private:
     };
     FbxPose GetRestPose(const Object& object) const;
     Imath::M44d GetRest(int object) const;
-    void Name(int object);
+    void AddToSkeleton(int object); // with all above
     void AddTake(const FbxTake& take, Scene& scene) const;
+    double GetTime(const FbxTake& take, size_t frame) const;
 
     std::vector<Object> m_Objects;
     std::vector<FbxTake> m_Takes;

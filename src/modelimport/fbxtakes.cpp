@@ -104,29 +104,12 @@ std::vector<FbxTake> ReadFbxTakes(const FbxGraph& graph) {
 }
 
 double GetFbxFrameRate(const FbxGraph& graph) {
-    constexpr double kNtsc = 1.001, kCustom = 0;
-    constexpr double kRates[] = {30,
-                                 120,
-                                 100,
-                                 60,
-                                 50,
-                                 48,
-                                 30,
-                                 30,
-                                 30 / kNtsc,
-                                 30 / kNtsc,
-                                 25,
-                                 24,
-                                 1000,
-                                 24 / kNtsc,
-                                 kCustom,
-                                 96,
-                                 72,
-                                 60 / kNtsc,
-                                 120 / kNtsc}; // by the format's time modes
+    // By the format's time modes. Those of television, negative here, are a little slower; 0 stands for any other rate.
+    constexpr int kRates[] = {30, 120, 100, 60, 50, 48, 30, 30, -30, -30, 25, 24, 1000, -24, 0, 96, 72, -60, -120};
     CFbxParseNode* const settings = graph.FindSection("GlobalSettings");
-    if (!settings) return kRates[0];
-    const double mode = graph.FindNumber(*settings, "TimeMode").value_or(0);
-    const double rate = mode >= 0 && mode < double(std::size(kRates)) ? kRates[size_t(mode)] : kRates[0];
-    return rate != kCustom ? rate : graph.FindNumber(*settings, "CustomFrameRate").value_or(kRates[0]);
+    const double mode = settings ? graph.FindNumber(*settings, "TimeMode").value_or(0) : 0;
+    const int rate = mode >= 0 && mode < double(std::size(kRates)) ? kRates[size_t(mode)] : kRates[0];
+    if (rate != 0) return rate > 0 ? rate : -rate / 1.001;
+    const double custom = graph.FindNumber(*settings, "CustomFrameRate").value_or(0);
+    return custom > 0 && custom < 10000 ? custom : kRates[0];
 }
