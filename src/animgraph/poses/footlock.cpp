@@ -114,7 +114,12 @@ void CFootLockPoseOperation::Work::DropHips() {
         const float weight = GetWeight(i);
         if (!feet[i].m_bLocked || weight == 0) continue;
         const Range range = getRange(i, true);
-        const float toLowest = range.ankle - range.lowest;
+        // As far as the ground is below the animated foot, and a little for a long step. Hips on the floor don't help a
+        // foot that is far behind: its lock breaks.
+        const FootFixedData_t& foot = settings.m_footInfo[i];
+        const float ground = GetBonePosition(foot.m_nAnkleBoneIndex).z - ankles[i].position.z;
+        const float farthest = std::max(ground, 0.0f) + 0.25f * foot.m_flMaxIKLength;
+        const float toLowest = std::max(range.ankle - range.lowest, -farthest);
         down = std::min(down, toLowest < 0 ? toLowest * weight : toLowest);
         up = std::max(up, (range.ankle - range.highest) * weight);
     }
