@@ -1,6 +1,8 @@
 #include "animgraph/nodes/mover.h"
 
+#include "animgraph/graph.h"
 #include "animgraph/headings.h"
+#include "animgraph/movement/movement.h"
 #include "animgraph/nodes/directions.h"
 
 CLASS(MoverInstanceData, void, .name = "MoverNode")
@@ -90,18 +92,24 @@ static Vector BendWay(const Vector& way, float degrees) {
     return {way.x * ahead - way.y * left, way.y * ahead + way.x * left, way.z};
 }
 
+// What the movement component says leads along its path, wherever the character faces.
+static bool IsOfPath(const CAnimUpdateContext& context, CAnimParamHandle parameter) {
+    const auto* movement = context.GetGraph().FindComponentOfClass<CMovementComponentUpdater>();
+    return movement && std::ranges::find(movement->m_paramHandles, parameter) != std::end(movement->m_paramHandles);
+}
+
 void CMoverUpdateNode::GetFootMotion(CAnimUpdateContext& context, const PositionAndYaw_t& root,
                                      CFootMotionArray& feet) const {
     if (!m_pChildNode) return;
     m_pChildNode->GetCachedFootMotion(context, root, feet);
+    const bool isStraight = m_bApplyMovement && IsOfPath(context, m_hMoveVecParam);
     for (CFootMotionState& foot : feet.Feet()) {
         const float time = foot.GetTimeToStrideEnd();
         PositionAndYaw_t& motion = foot.m_toNextStance;
         if (m_bApplyMovement) motion = {context.GetParameterValue(m_hMoveVecParam).Get<Vector>() * time, motion.yaw};
         if (!m_bApplyRotation) continue;
         const float turn = m_damping.GetDampedValue(0, GetFacing(context), time, context.GetTimeScale());
-        // A way of its own leads where the parameter says, wherever the character faces.
-        const Vector way = m_bApplyMovement ? motion.Position() : BendWay(motion.Position(), turn);
+        const Vector way = isStraight ? motion.Position() : BendWay(motion.Position(), turn);
         motion = {way, motion.yaw + turn};
     }
 }

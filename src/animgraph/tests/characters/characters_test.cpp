@@ -22,8 +22,8 @@ constexpr const char* kTracing = "m_bEnableGroundTracing = true m_bApplyHipDrop 
 // The man as the node shows him, and as he is animated.
 struct Pair {
     Pair(const LoadedModel_t& man, const char* more)
-        : shown(man.m_Model, "CAnimGraphDoc_FootLockNode", GetSettings(more), &ground),
-          plain(man.m_Model, nullptr, "", &ground) {}
+        : shown(man.m_Model, {{"CAnimGraphDoc_FootLockNode", GetSettings(more)}}, &ground),
+          plain(man.m_Model, {}, &ground) {}
 
     // Calls the function after each picture.
     void Play(const char* clip, float seconds, const std::function<void()>& look = {}) {
@@ -225,12 +225,61 @@ TEST_F(Characters, WhoFallsTakesHisHipsAlong) {
 TEST_F(Characters, PinnedFeetStandOnTheGround) {
     const auto man = LoadMan(GetManClips());
     ASSERT_TRUE(man);
-    Character character(man->m_Model, "CAnimGraphDoc_FootPinningNode", GetSettings(), nullptr);
+    Character character(man->m_Model, {{"CAnimGraphDoc_FootPinningNode", GetSettings()}}, nullptr);
     for (const char* clip : {"fall", "idle", "walk", "idle", "run", "idle"}) {
         SCOPED_TRACE(clip);
         character.Play(clip);
         for (int i = 0; i < 70; ++i) character.Update();
         for (int foot = 0; foot < 2 && std::string_view(clip) == "idle"; ++foot)
             EXPECT_NEAR(character.GetFoot(foot).ball.z, 0, 0.6f);
+    }
+}
+
+TEST_F(Characters, BothLegsTakeTheSameStanceScale) {
+    const auto man = LoadMan(GetManClips());
+    ASSERT_TRUE(man);
+    Character character(
+        man->m_Model,
+        {{"CAnimGraphDoc_StanceScaleNode", "m_param = { m_id = 1 }"}, {"CAnimGraphDoc_FootLockNode", GetSettings()}},
+        nullptr);
+    character.Set("Value", 1.5f);
+    character.Play("walk");
+    float last[2] = {FLT_MAX, FLT_MAX}, first[2] = {-FLT_MAX, -FLT_MAX};
+    for (int i = 0; i < 240; ++i) {
+        character.Update();
+        for (int foot = 0; foot < 2 && i >= 120; ++foot) {
+            const float ahead = character.GetFoot(foot).ball.x - character.place.position.x;
+            last[foot] = std::min(last[foot], ahead);
+            first[foot] = std::max(first[foot], ahead);
+        }
+    }
+    EXPECT_NEAR(last[0], last[1], 0.1f);
+    EXPECT_NEAR(first[0], first[1], 0.1f);
+}
+
+// Whether the animation moves him or a parameter.
+TEST_F(Characters, FeetStandWhileTheMoverTurnsWhoWalks) {
+    const auto man = LoadMan(GetManClips());
+    ASSERT_TRUE(man);
+    for (const char* moves : {"false", "true"}) {
+        const std::string mover =
+            std::string("m_bApplyMovement = ") + moves +
+            " m_moveVectorParam = { m_id = 2 } m_bTurnToFace = true m_facingTarget = \"Parameter\" "
+            "m_param = { m_id = 1 } "
+            "m_damping = { m_speedFunction = \"Constant\" m_fSpeedScale = 60 }";
+        Character character(
+            man->m_Model, {{"CAnimGraphDoc_MoverNode", mover}, {"CAnimGraphDoc_FootLockNode", GetSettings()}}, nullptr);
+        character.Set("Value", 90.0f);
+        character.Set("Way", Vector(44, 0, 0));
+        character.Play("walk");
+        Vector before[2];
+        for (int i = 0; i < 300; ++i) {
+            character.Update();
+            for (int foot = 0; foot < 2; ++foot) {
+                const Vector ball = character.GetFoot(foot).ball, from = std::exchange(before[foot], ball);
+                const bool stands = i > 120 && ball.z < 0.05f && from.z < 0.05f;
+                EXPECT_TRUE(!stands || (ball - from).Length() < 0.2f) << moves << " " << i;
+            }
+        }
     }
 }

@@ -54,18 +54,22 @@ const CAnimGraphDoc_Node& AddStates(CAnimGraphDoc_Graph& graph, const CModel& mo
 
 } // namespace
 
-Character::Character(const CModel& model, const char* nodeClass, const std::string& members, Ground* ground)
+Character::Character(const CModel& model, const std::vector<NodeText>& nodes, Ground* ground)
     : model(model), m_Resource{.data = const_cast<CModel*>(&model), .referenceCount = 1} {
     RegisterClasses(g_AnimGraphDocClasses);
     const auto graph = CreateAnimGraphDoc();
     FailOnMessages log;
     graph->GetLogManager().AddListener(&log);
+    for (auto [type, name, id] : {std::tuple("CFloatAnimParameter", "Value", 1), {"CVectorAnimParameter", "Way", 2}})
+        graph->GetParameterManager().AddParameterWithID(type, AnimParamID(id))->SetName(name);
+    dynamic_cast<CFloatAnimParameter&>(*graph->GetParameterManager().GetParameter(0)).m_fMinValue = -180;
+    dynamic_cast<CFloatAnimParameter&>(*graph->GetParameterManager().GetParameter(0)).m_fMaxValue = 180;
     const CAnimGraphDoc_Node* last = &AddStates(*graph, model);
-    if (nodeClass) {
-        CAnimGraphDoc_Node* node = graph->m_nodeManager.CreateNode(nodeClass);
+    for (const NodeText& text : nodes) {
+        CAnimGraphDoc_Node* node = graph->m_nodeManager.CreateNode(text.nodeClass);
         KeyValues3 value;
         CUtlString error;
-        EXPECT_TRUE(LoadKV3Text_NoHeader(&value, &error, "{" + members + "}")) << error;
+        EXPECT_TRUE(LoadKV3Text_NoHeader(&value, &error, "{" + text.members + "}")) << error;
         const AnimNodeID id = node->m_nNodeID;
         EXPECT_TRUE(LoadObject(*node, value, &error)) << error;
         node->m_nNodeID = id;
@@ -78,10 +82,13 @@ Character::Character(const CModel& model, const char* nodeClass, const std::stri
         {.m_pTraceQuery = ground, .m_hModel = AnimModelHandle(&m_Resource), .m_flStartTime = time});
 }
 
+void Character::Set(const char* parameter, const CAnimVariant& value) {
+    m_pInstance->GetParameterList().FindParameterByName(CUtlStringToken(parameter))->SetValue(value);
+}
+
 void Character::Play(const char* clip) {
     for (int i = 0; i < model.m_Sequences.Count(); ++i)
-        if (std::string_view(model.m_Sequences[i]->GetName()) == clip)
-            m_pInstance->GetParameterList().FindParameterByName(CUtlStringToken("Clip"))->SetValue(i);
+        if (std::string_view(model.m_Sequences[i]->GetName()) == clip) Set("Clip", i);
 }
 
 void Character::Update(float seconds) {

@@ -21,10 +21,16 @@ struct FootSeen {
     float GetYaw() const;
 };
 
+struct NodeText {
+    const char* nodeClass;
+    std::string members;
+};
+
 class Character {
 public:
-    // With a node of that class and these members above the clips, or without one.
-    Character(const CModel& model, const char* nodeClass, const std::string& members, Ground* ground);
+    // With these nodes above the clips, each above the one before it. Their parameters are "Value" (1) and "Way" (2).
+    Character(const CModel& model, const std::vector<NodeText>& nodes, Ground* ground);
+    void Set(const char* parameter, const CAnimVariant& value);
     void Play(const char* clip); // blends to it
     void Update(float seconds = 1.0f / 60);
     FootSeen GetFoot(int foot) const;
