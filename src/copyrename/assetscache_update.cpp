@@ -96,6 +96,10 @@ std::unordered_set<std::string> CAssetsCache::AddHiddenFiles(const CUtlVector<IA
     std::vector<std::vector<std::string>> hidden(folders.size());
     const CUtlVector<CUtlString> mods = GetSearchPathList("CONTENT");
     ParallelFor(int(folders.size()), [&](int i) {
+        const auto hasFolder = [&](const CUtlString& mod) {
+            return g_pFullFileSystem->IsDirectory(ComposeFileName(mod, folders[i]).c_str());
+        };
+        if (std::ranges::count_if(mods, hasFolder) < 2) return;
         std::unordered_set<std::string> found;
         for (const CUtlString& mod : mods) {
             const std::string folder = ComposeFileName(mod, folders[i]);

@@ -57,6 +57,7 @@ public:
         for (AssetFileToRename_t* line : lines) {
             CheckDestination(*line);
             NoteCodeReferences(*line);
+            NoteCopy(*line);
             // It can't be rewritten, but the others can go on.
             if (line->handler->IsObsoleteFormat())
                 Note(*line,
@@ -178,6 +179,13 @@ private:
             Note(line, RenameProblem::Note, "NOTE: Will fixup references in existing file:\n", path);
         else
             Note(line, RenameProblem::Warning, "NOTE: Will overwrite existing file:\n", path);
+    }
+
+    // The row has no buttons of its own, and the image above it moves.
+    void NoteCopy(AssetFileToRename_t& line) const {
+        if (line.ownerLine < 0 || line.problem != RenameProblem::None || line.GetOperation() != FileOp::Copy) return;
+        if (m_List.lines[line.ownerLine].GetOperation() == FileOp::Move)
+            Note(line, RenameProblem::Note, "NOTE: Is copied, since others need it where it is:\n", line.sourcePath);
     }
 
     static void NoteCodeReferences(AssetFileToRename_t& line) {

@@ -14,14 +14,14 @@ struct NameTarget_t {
 };
 
 static NameTarget_t FindNameTarget(TextView name, TextView newPath, const PathExistsFn& exists) {
-    std::string place(newPath);
-    FixSlashes(place);
-    K_RemoveDotSlashes(place);
+    std::string place(newPath), cleanName(name);
+    for (std::string* text : {&place, &cleanName}) {
+        FixSlashes(*text);
+        K_RemoveDotSlashes(*text);
+    }
     NameTarget_t target;
     for (const CUtlString& folder : GetSearchPathList("CONTENT")) {
-        std::string path = ComposeFileName(folder, name);
-        FixSlashes(path);
-        K_RemoveDotSlashes(path);
+        const std::string path = ComposeFileName(folder, cleanName);
         const bool isNewPlace = K_stricmp_fast(path, place) == 0;
         if (!isNewPlace && !exists(path)) continue;
         if (target.kind == NameTarget_t::NewPlace) return {target.kind, path};
