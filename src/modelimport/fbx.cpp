@@ -130,23 +130,55 @@ private:
 
     // --- Meshes: one for each object, though the library cuts them by material ---
 
+    struct Place {
+        explicit Place(const M44d& m) : ofPoints(ToMatrix(m)), ofNormals(ToMatrix(m.inverse().transposed())) {}
+        matrix3x4_t ofPoints, ofNormals; // from the mesh to the model
+    };
+    // Of each vertex, or one for all.
+    struct Places : std::vector<Place> {
+        const Place& operator[](size_t vertex) const { return at(size() == 1 ? 0 : vertex); }
+    };
+    Places GetPlaces(int object, const aiMesh& part) const {
+        const M44d place = m_Skeleton.GetMeshPlace(object);
+        Places places{{Place(place)}};
+        const M44d wayBack = place.inverse();
+        std::vector<M44d> ofBones;
+        bool isElsewhere = false;
+        for (const aiBone* bone : std::span(part.mBones, part.mNumBones)) {
+            const int known = Find(bone->mName);
+            const FbxSkeleton::SkinBone skinBone{known, ToMatrix(bone->mOffsetMatrix)};
+            ofBones.push_back(known < 0 ? place : m_Skeleton.GetMeshPlace(object, skinBone));
+            isElsewhere |= !(ofBones.back() * wayBack).equalWithAbsError(M44d(), 1e-3);
+        }
+        if (!isElsewhere) return places;
+
+        // Clothes may have been skinned in another pose than the body below them: each vertex goes to that of the body.
+        std::vector<M44d> sums(part.mNumVertices, M44d(0.0));
+        for (unsigned i = 0; i < part.mNumBones; ++i)
+            for (const aiVertexWeight& weight : std::span(part.mBones[i]->mWeights, part.mBones[i]->mNumWeights))
+                if (weight.mVertexId < sums.size() && weight.mWeight > 0)
+                    sums[weight.mVertexId] += ofBones[i] * double(weight.mWeight);
+        places.clear();
+        for (const M44d& sum : sums) places.emplace_back(sum[3][3] > 0 ? sum * (1 / sum[3][3]) : place);
+        return places;
+    }
+
     void ReadMesh(int object) {
         SceneMesh& mesh = m_Scene.meshes.emplace_back();
         mesh.name = GetFbxName(*m_Tree[object].record);
         mesh.place = m_Skeleton.GetMeshBone(object);
-        const M44d exactPlace = m_Skeleton.GetMeshPlace(object);
-        const matrix3x4_t place = ToMatrix(exactPlace), normals = ToMatrix(exactPlace.inverse().transposed());
-        const bool isMirrored = exactPlace.determinant() < 0;
+        const bool isMirrored = m_Skeleton.GetMeshPlace(object).determinant() < 0;
         const std::vector<std::string> materials = GetMaterials(object);
         VertexWelder welder(mesh);
         for (size_t i = 0; i < m_Meshes[object].size(); ++i) {
             const aiMesh& part = *m_Geometry.mMeshes[m_Meshes[object][i]];
             const std::vector<std::vector<SceneWeight>> weights = ReadWeights(part);
-            const std::vector<VertexWelder::Moves> moves = ReadMorphs(part, place, mesh);
+            const Places places = GetPlaces(object, part);
+            const std::vector<VertexWelder::Moves> moves = ReadMorphs(part, places, mesh);
             std::vector<int> vertices;
             for (unsigned k = 0; k < part.mNumVertices; ++k)
-                vertices.push_back(
-                    welder.FindOrAdd(place.TransformVector(ToVector(part.mVertices[k])), weights[k], moves[k]));
+                vertices.push_back(welder.FindOrAdd(
+                    places[k].ofPoints.TransformVector(ToVector(part.mVertices[k])), weights[k], moves[k]));
 
             mesh.texCoordSets = std::max(mesh.texCoordSets, std::min(int(part.GetNumUVChannels()), kMaxTexCoordSets));
             mesh.hasColors |= part.HasVertexColors(0);
@@ -155,7 +187,7 @@ private:
             for (const aiFace& face : std::span(part.mFaces, part.mNumFaces)) {
                 corners.clear();
                 for (const unsigned vertex : std::span(face.mIndices, face.mNumIndices))
-                    corners.push_back(ReadCorner(part, vertex, vertices[vertex], normals));
+                    corners.push_back(ReadCorner(part, vertex, vertices[vertex], places[vertex].ofNormals));
                 if (isMirrored) std::ranges::reverse(corners);
                 mesh.AddFace(material, corners);
             }
@@ -196,7 +228,7 @@ private:
     }
 
     // Of each vertex; adds the morphs to the mesh.
-    static std::vector<VertexWelder::Moves> ReadMorphs(const aiMesh& part, const matrix3x4_t& place, SceneMesh& mesh) {
+    static std::vector<VertexWelder::Moves> ReadMorphs(const aiMesh& part, const Places& places, SceneMesh& mesh) {
         std::vector<VertexWelder::Moves> moves(part.mNumVertices);
         for (unsigned i = 0; i < part.mNumAnimMeshes; ++i) {
             const aiAnimMesh& shape = *part.mAnimMeshes[i];
@@ -206,7 +238,7 @@ private:
             if (morph == int(mesh.morphs.size())) mesh.morphs.push_back({shape.mName.C_Str(), {}});
             for (unsigned k = 0; k < shape.mNumVertices; ++k) {
                 const Vector move = ToVector(shape.mVertices[k] - part.mVertices[k]);
-                if (move != Vector()) moves[k].emplace_back(morph, place.RotateVector(move));
+                if (move != Vector()) moves[k].emplace_back(morph, places[k].ofPoints.RotateVector(move));
             }
         }
         for (VertexWelder::Moves& ofVertex : moves)

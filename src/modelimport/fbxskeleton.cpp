@@ -110,6 +110,10 @@ M44d FbxSkeleton::GetMeshPlace(int object) const {
     return m_Objects[object].place.GetMeshMatrix() * *m_Objects[object].rest;
 }
 
+M44d FbxSkeleton::GetMeshPlace(int object, const SkinBone& bone) const {
+    return m_Objects[object].place.GetMeshMatrix() * bone.fromMesh * *m_Objects[bone.object].rest;
+}
+
 // --- Takes ----------------------------------------------------------------------------------------------
 
 double FbxSkeleton::GetTime(const FbxTake& take, size_t frame) const {

@@ -27,7 +27,8 @@ public:
     int GetBone(int object) const { return m_Objects[object].bone; } // or that of the next object above; -1 for none
     // The one that an unskinned mesh hangs on; -1 for others.
     int GetMeshBone(int object) const;
-    Imath::M44d GetMeshPlace(int object) const; // in the model, at rest
+    Imath::M44d GetMeshPlace(int object) const;                       // in the model, at rest
+    Imath::M44d GetMeshPlace(int object, const SkinBone& bone) const; // where this bone takes it
 
 private:
     struct Object {

@@ -210,17 +210,7 @@ static FbxText MakeCharacter() {
     text.AddTriangle(5, 4);
     text.Add("Deformer", 6, "Deformer::", "Skin", "");
     text.Connect(6, 2);
-    constexpr const char* kIdentity = "*16 { a: 1,0,0,0,0,1,0,0,0,0,1,0,0,0,0,1 }\n";
-    for (const int cluster : {7, 8}) {
-        text.Add("Deformer",
-                 cluster,
-                 "SubDeformer::",
-                 "Cluster",
-                 std::string("Indexes: *3 { a: 0,1,2 }\nWeights: *3 { a: 1,1,1 }\nTransform: ") + kIdentity +
-                     "TransformLink: " + kIdentity);
-        text.Connect(cluster, 6);
-        text.Connect(3, cluster);
-    }
+    for (const int cluster : {7, 8}) text.AddCluster(cluster, 6, 3, "0,1,2");
     return text;
 }
 
@@ -236,6 +226,25 @@ TEST(Fbx, WhatACharacterWearsStaysWithItsBones) {
     ExpectNear(GetPlace(scene, head).position, {0, 0, 0});
     ExpectNear(GetCorner(scene, 1), {0, 0, 1});
     ExpectNear(GetCorner(scene, 1, &scene.takes.at(0).frames[1]), {0, 0, 10});
+}
+
+TEST(Fbx, ClothesFitABodyThatWasSkinnedInAnotherPose) {
+    FbxText text;
+    text.AddObject(1, 0, "head");
+    text.AddObject(2, 0, "hand");
+    for (const int body : {10, 20}) {
+        text.AddObject(body, 0, "mesh");
+        text.AddTriangle(body + 1, body);
+        text.Add("Deformer", body + 2, "Deformer::", "Skin", "");
+        text.Connect(body + 2, body + 1);
+        text.AddCluster(body + 3, body + 2, 1, "0");
+        text.AddCluster(body + 4, body + 2, 2, "1,2", body == 10 ? 0 : 5);
+    }
+    const Scene scene = ReadScene(text.GetText());
+    ASSERT_EQ(scene.meshes.size(), 2);
+    const Vector expected[][3] = {{{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, {{0, 0, 0}, {6, 0, 0}, {5, 1, 0}}};
+    for (int mesh = 0; mesh < 2; ++mesh)
+        for (int i = 0; i < 3; ++i) ExpectNear(scene.meshes[mesh].positions[i], expected[mesh][i]);
 }
 
 TEST(Fbx, ShapesMoveInTakes) {

@@ -45,6 +45,22 @@ public:
                          std::to_string(parent) + (property.empty() ? "" : ", \"" + property + '"') + '\n';
     }
 
+    // Vertices such as "0,1" follow the bone. When they were skinned, it stood at 0 and the mesh at this X.
+    void AddCluster(int id, int skin, int bone, const std::string& vertices, int x = 0) {
+        std::string weights = "1";
+        for (const char c : vertices)
+            if (c == ',') weights += ",1";
+        const std::string matrix = "*16 { a: 1,0,0,0,0,1,0,0,0,0,1,0,";
+        Add("Deformer",
+            id,
+            "SubDeformer::",
+            "Cluster",
+            "Indexes: *1 { a: " + vertices + " }\nWeights: *1 { a: " + weights + " }\nTransform: " + matrix +
+                std::to_string(x) + ",0,0,1 }\nTransformLink: " + matrix + "0,0,0,1 }\n");
+        Connect(id, skin);
+        Connect(bone, id);
+    }
+
     // Objects get the numbers from `id` on. An empty take, and what it moves:
     void AddTake(int id, const std::string& name, const Properties& times = {}) {
         Add("AnimationStack", id, "AnimStack::" + name, "", GetProperties(times));
