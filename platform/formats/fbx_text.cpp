@@ -79,7 +79,7 @@ private:
             m_Open.pop_back();
             return;
         }
-        static const bool isWarned = (Warning("UnserializeFBX: Invalid pop\n"), true);
+        static const bool isWarned = (Warning("An FBX scene closes more braces than it opens\n"), true);
         (void)isWarned;
     }
 

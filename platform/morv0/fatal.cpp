@@ -22,25 +22,16 @@ void Plat_ExitProcess(int code) {
     _exit(code);
 }
 
-[[noreturn]] static void Die(const LeafCodeInfo_t& where, const std::string& message) {
-    // Whoever catches this thread's log to show it later won't get to that.
-    constexpr int kMostStates = 16;
-    for (int i = 0; i < kMostStates; ++i) LoggingSystem_PopLoggingState();
-    LoggingSystem_Log({LOG_GENERAL, LogSeverity::Error, 0, where}, "%s", message.c_str());
-    InvokeMiniDumpHandler("error");
-    Plat_ExitProcess(1);
-}
-
 void Plat_FatalErrorFunc(const char* format, ...) {
     va_list arguments;
     va_start(arguments, format);
-    Die({}, FormatText(format, arguments));
-}
-
-void Plat_FatalErrorFunc(const LeafCodeInfo_t& where, const char* format, ...) {
-    va_list arguments;
-    va_start(arguments, format);
-    Die(where, FormatText(format, arguments));
+    const std::string message = FormatText(format, arguments);
+    // Whoever catches this thread's log to show it later won't get to that.
+    constexpr int kMostStates = 16;
+    for (int i = 0; i < kMostStates; ++i) LoggingSystem_PopLoggingState();
+    LoggingSystem_Log(LOG_GENERAL, LogSeverity::Error, "%s", message.c_str());
+    InvokeMiniDumpHandler("error");
+    Plat_ExitProcess(1);
 }
 
 void Plat_NonFatalErrorFunc(const char* format, ...) {

@@ -5,7 +5,6 @@
 
 // For states that our own code must never reach and for broken start-up configuration; never for a bad file.
 [[noreturn, gnu::format(printf, 1, 2)]] void Plat_FatalErrorFunc(const char* format, ...);
-[[noreturn, gnu::format(printf, 2, 3)]] void Plat_FatalErrorFunc(const LeafCodeInfo_t& where, const char* format, ...);
 
 // Reports a fault of our own after which work can go on.
 [[gnu::format(printf, 1, 2)]] void Plat_NonFatalErrorFunc(const char* format, ...);

@@ -27,8 +27,6 @@ void CAnimGraphLogManager::SendLogMessage(AnimGraphLogSeverity severity, const C
     const LoggingMetaData_t link{"CmdLinkA", commandData};
     LoggingContext_t context{.channel = channel, .severity = kind.severity};
     if (!command.IsEmpty()) context.metaData = &link;
-    if (severity == AnimGraphLogSeverity::CriticalError)
-        context.where = {"src/animgraphdoclib/animgraphdoc_logmanager", 88, "CAnimGraphLogManager::SendLogMessage"};
 
     std::lock_guard lock(m_Mutex);
     for (int i = 0; i < m_Listeners.Count(); ++i) m_Listeners[i]->OnLogMessage(severity, path, text);

@@ -80,8 +80,7 @@ void FloatBitMap_t::ScaleChannels(float factor) {
 void FloatBitMap_t::ConvertGammaToLinear(uint8_t gammaMode) {
     static constexpr float kExponents[] = {1, 1, 0, 1.8f, 2, 2.2f, 1}; // sRGB has a curve of its own
     if (gammaMode >= std::size(kExponents))
-        Plat_FatalErrorFunc({"src/bitmap/floatbitmap", 318, "FloatBitMap_t::ConvertGammaToLinear"},
-                            "FloatBitMap_t::ConvertGammaToLinear(318): Conversion not supported yet!\n");
+        Plat_FatalErrorFunc("FloatBitMap_t::ConvertGammaToLinear: Conversion not supported yet!\n");
     const float exponent = kExponents[gammaMode];
     if (exponent == 1) return;
     for (int c = 0; c < 3; ++c)

@@ -90,7 +90,7 @@ bool FloatBitMap_t::WriteToBuffer(void* buffer, size_t size, ImageFormat format,
         return true;
     }
     if (format != IMAGE_FORMAT_BC6H && !FindBlockCodec(format)) {
-        Warning("FloatBitMap_t::WriteToBuffer(963): Unsupported color format \"%s\", skipping!\n",
+        Warning("FloatBitMap_t::WriteToBuffer: Unsupported color format \"%s\", skipping!\n",
                 ImageLoader::GetImageFormatInfo(format).name);
         return false;
     }

@@ -17,15 +17,14 @@
 static constexpr struct {
     const char* extension;
     ImageReader* read;
-    const char* warning; // of a file that can't be decoded
 } kReaders[] = {
-    {".pfm", ReadPFM, nullptr},
-    {".psd", ReadPSD, nullptr},
-    {".tif", ReadTIFF, "ERROR! TiffReadFile( %s ) failed!\n"},
-    {".png", ReadPNG, "ERROR! LoadFromPNG( %s ) failed!\n"},
-    {".jpg", ReadJPEG, "ERROR! LoadFromJPG( %s ) failed!\n"},
-    {".tga", ReadTGA, "FloatBitMap_t::LoadFromFile(2860): Error loading %s\n"},
-    {".exr", ReadEXR, "LoadFromInMemoryEXR( %s ) failed.\n"},
+    {".pfm", ReadPFM},
+    {".psd", ReadPSD},
+    {".tif", ReadTIFF},
+    {".png", ReadPNG},
+    {".jpg", ReadJPEG},
+    {".tga", ReadTGA},
+    {".exr", ReadEXR},
 };
 
 bool FloatBitMap_t::LoadSlice(const std::string& fileName, uint8_t gammaMode) {
@@ -34,7 +33,7 @@ bool FloatBitMap_t::LoadSlice(const std::string& fileName, uint8_t gammaMode) {
         return K_stristr_fast(name, row.extension) != std::string::npos;
     });
     if (reader == std::end(kReaders)) {
-        Warning("FloatBitMap_t::LoadFromFile(2884): Error! Unknown file type for %s\n", fileName.c_str());
+        Warning("Error! Unknown file type for %s\n", fileName.c_str());
         return false;
     }
     CUtlBuffer file;
@@ -45,7 +44,7 @@ bool FloatBitMap_t::LoadSlice(const std::string& fileName, uint8_t gammaMode) {
     ImageBuffer_t image;
     uint32_t channels = ALL_CHANNELS;
     if (!reader->read(file.View(), image, channels)) {
-        if (reader->warning) Warning(reader->warning, fileName.c_str());
+        Warning("Error loading %s\n", fileName.c_str());
         return false;
     }
     Init(image.m_nWidth, image.m_nHeight, 1, channels);
@@ -93,7 +92,7 @@ bool FloatBitMap_t::LoadFromFile(const char* fileName, uint8_t gammaMode) {
         if (z == 0) Init(slice.GetColumns(), slice.GetRows(), count, slice.GetChannelMask());
         if (slice.GetColumns() != GetColumns() || slice.GetRows() != GetRows() ||
             slice.GetChannelMask() != GetChannelMask()) {
-            Warning("FloatBitMap_t::LoadFromFile(2903): Error! Slice %d format %dx%dx%d Attr(%d) != previous slices of "
+            Warning("Error! Slice %d format %dx%dx%d Attr(%d) != previous slices of "
                     "%dx%d Attr(%d) for %s\n",
                     z,
                     slice.GetColumns(),

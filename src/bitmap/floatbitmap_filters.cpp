@@ -130,7 +130,7 @@ void FloatBitMap_t::Resize(int width, int height, bool clamp) {
                     row[x] = old.SampleFloatAttrBilinear((x + 0.5f) * stepX, (y + 0.5f) * stepY, c, clamp);
             }
         },
-        "FloatBitMap::Resize");
+        "FloatBitMap_t::Resize");
 }
 
 // --- Halving ---
@@ -167,6 +167,6 @@ void FloatBitMap_t::QuarterSize(FloatBitMap_t* destination) const {
                 out[x] = sum;
             }
         };
-        ForEachRow(destination->GetRows(), width, halveRow, "FloatBitMap::QuarterSize");
+        ForEachRow(destination->GetRows(), width, halveRow, "FloatBitMap_t::QuarterSize");
     }
 }

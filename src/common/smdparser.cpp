@@ -49,17 +49,13 @@ bool SmdRun::Preamble(const std::string& line) {
     if (line.starts_with("version")) {
         std::string_view rest = std::string_view(line).substr(FirstWord(line).size());
         int version = 0;
-        if (!Take(rest, version) || version <= 0)
-            context.ReportError("CSmdParser::HandleVersion(409): error: malformed \"version\" - \"%s\"\n",
-                                line.c_str());
+        if (!Take(rest, version) || version <= 0) context.ReportError("malformed \"version\" - \"%s\"\n", line.c_str());
         section = &SmdRun::TopLevel;
         return true;
     }
-    context.ReportError("CSmdParser::Parse(98): preamble error: expecting \"version\" or comment(//), got: \"%s\"\n",
-                        line.c_str());
+    context.ReportError("expecting \"version\" or comment(//), got: \"%s\"\n", line.c_str());
     if (++preambleErrors <= kTooManyErrors) return true;
-    context.ReportError(
-        "CSmdParser::Parse(103): preamble error: too many errors, probably not an SMD file, aborting.\n");
+    context.ReportError("too many errors, probably not an SMD file, aborting.\n");
     return false;
 }
 
@@ -92,7 +88,7 @@ bool SmdRun::TopLevel(const std::string& line) {
     else if (IsWord(line, "triangles"))
         section = &SmdRun::Triangles;
     else
-        context.ReportError("CSmdParser::Parse(125): general error: unexpected line \"%s\"\n", line.c_str());
+        context.ReportError("unexpected line \"%s\"\n", line.c_str());
     return true;
 }
 
@@ -101,7 +97,7 @@ bool SmdRun::Nodes(const std::string& line) {
     if (IsWord(line, "end")) {
         section = &SmdRun::TopLevel;
         if (context.HandleNodesEnd()) return true;
-        context.ReportError("CSmdParser::Parse(133): bad skeleton: line %d\n", this->line);
+        context.ReportError("bad skeleton\n");
         return false;
     }
     std::string_view rest = line;
@@ -115,9 +111,9 @@ bool SmdRun::Nodes(const std::string& line) {
     }
     isBone = !name.empty() && Take(rest, parent);
     if (!isBone)
-        context.ReportError("CSmdParser::Parse(144): node error: unexpected line \"%s\"\n", line.c_str());
+        context.ReportError("unexpected line \"%s\"\n", line.c_str());
     else if (fullParse && !context.HandleNode(&name, index, parent))
-        context.ReportError("CSmdParser::HandleNodeLine(470): error: malformed bone line: \"%s\"\n", line.c_str());
+        context.ReportError("malformed bone line: \"%s\"\n", line.c_str());
     return true;
 }
 
@@ -128,17 +124,15 @@ bool SmdRun::Skeleton(const std::string& line) {
     }
     std::string_view rest = line;
     if (line.starts_with("time") && ScanNumber(rest.substr(4), frame) > 0) {
-        if (!context.HandleTime(frame))
-            context.ReportError("CSmdParser::HandleTime(496): error: malformed time line: \"%s\"\n", line.c_str());
+        if (!context.HandleTime(frame)) context.ReportError("malformed time line: \"%s\"\n", line.c_str());
         return true;
     }
     int bone;
     float v[6]; // position, rotation
     if (!Take(rest, bone) || ScanFloats(rest, v) < 6)
-        context.ReportError("CSmdParser::Parse(160): skeleton error: unexpected line \"%s\"\n", line.c_str());
+        context.ReportError("unexpected line \"%s\"\n", line.c_str());
     else if (fullParse && !context.HandleSkeletonLine(frame, bone, {v[0], v[1], v[2]}, {v[3], v[4], v[5]}))
-        context.ReportError("CSmdParser::HandleSkeletonLine(518): error: malformed skeleton line: \"%s\"\n",
-                            line.c_str());
+        context.ReportError("malformed skeleton line: \"%s\"\n", line.c_str());
     return true;
 }
 
@@ -148,8 +142,7 @@ bool SmdRun::Triangles(const std::string& line) {
     } else if (!TriangleVertex(line)) {
         vertices = 0;
         if (!context.HandleTriangleMaterial(line))
-            context.ReportError("CSmdParser::HandleTriangleMaterial(529): error: malformed material line: \"%s\"\n",
-                                line.c_str());
+            context.ReportError("malformed material line: \"%s\"\n", line.c_str());
     }
     return true;
 }
@@ -161,12 +154,11 @@ bool SmdRun::TriangleVertex(const std::string& line) {
     float v[8]; // position, normal, texture coordinates
     if (!Take(rest, bone) || ScanFloats(rest, v) < 8) return false;
     if (vertices == 3) {
-        context.ReportError("CSmdParser::HandleTriangleVertex(552): error: too many vertices in triangle\n");
+        context.ReportError("too many vertices in triangle\n");
         return true;
     }
     if (!context.HandleTriangleVertex(bone, {v[0], v[1], v[2]}, {v[3], v[4], v[5]}, {v[6], v[7]})) {
-        context.ReportError("CSmdParser::HandleTriangleVertex(577): error: malformed triangle vertex line: \"%s\"\n",
-                            line.c_str());
+        context.ReportError("malformed triangle vertex line: \"%s\"\n", line.c_str());
         return true;
     }
     if (fullParse) VertexWeights(line);

@@ -71,8 +71,7 @@ private:
         uint32_t count;
         memcpy(&count, peeked, 4);
         if (count > 1) {
-            Warning("CDmSerializerBinary::UnserializeElements: recoverable error reading file without a prefix element "
-                    "count. Continuing...\n");
+            Warning("Recoverable error reading file without a prefix element count. Continuing...\n");
             return true;
         }
         m_Buffer.GetInt();

@@ -171,7 +171,7 @@ bool CKfx::LoadProgram(KfxProgram program, uint32_t flags, bool quiet) {
         return false;
     };
     CUtlStreamBuffer file(path, pathID, CUtlBuffer::READ_ONLY);
-    if (!file.IsOpen()) return fail(true, "CKfx::CreateFromKcs(7305): Error opening file %s\n", fileName.c_str());
+    if (!file.IsOpen()) return fail(true, "Error opening file %s\n", fileName.c_str());
 
     constexpr char kMagic[4] = {'k', 'c', 's', '2'};
     constexpr int kVersion = 68;
@@ -198,9 +198,8 @@ bool CKfx::LoadProgram(KfxProgram program, uint32_t flags, bool quiet) {
     const bool isRead = ReadKfxProgram(file, program, programCount, &m_Programs[program]);
     if (isRead && flags & WITH_STATIC_COMBOS)
         m_StaticCombos[program] = ReadKfxStaticCombos(file, program, m_Programs[program].m_StaticComboOffsets);
-    if (!file.IsValid())
-        return fail(false, "CKfx::CreateFromKcs(7392): KCS %s Unserialize hit EOF\n", fileName.c_str());
-    if (!isRead) return fail(false, "CKfx::CreateFromKcs(7378): KCS %s Unserialize failed\n", fileName.c_str());
+    if (!file.IsValid()) return fail(false, "KCS file %s ends too early\n", fileName.c_str());
+    if (!isRead) return fail(false, "KCS file %s can't be read\n", fileName.c_str());
     if (!std::ranges::all_of(m_StaticCombos[program], &KfxStaticComboEntry_t::m_bIsRead)) notify(false);
     return m_IsLoaded[program] = true;
 }

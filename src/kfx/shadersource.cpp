@@ -60,13 +60,13 @@ bool KfxReadAndPrepForCrc(CUtlBuffer& out, TextView path, int section) {
         CUtlBuffer file;
         const bool isAllowed = i == 0 || IsInSourceFolders(name);
         if (!isAllowed || !g_pFullFileSystem->ReadFile(name.c_str(), "SHADER_SOURCE", file)) {
-            LogKfxError("*** KfxReadAndPrepForCrc(1186): Error opening file \"%s\"!\n\n", name.c_str());
+            LogKfxError("*** Error opening file \"%s\"!\n\n", name.c_str());
             return false;
         }
         std::string text(file.View());
         // Of included files only the comments go.
         if (!MaskUnusedShaderSource(text, i == 0 ? section : KFX_PROGRAM_FEATURES)) {
-            LogKfxError("*** KfxReadAndPrepForCrc(1196): Error masking unused parts for \"%s\"!\n\n", name.c_str());
+            LogKfxError("*** Error masking unused parts for \"%s\"!\n\n", name.c_str());
             return false;
         }
         FindIncludes(text, files);

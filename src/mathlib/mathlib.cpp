@@ -32,8 +32,7 @@ int SimdLevel(const CPUInformation& processor, const CCommandLine& commandLine, 
 void MathLib_Init() {
     if (g_bMathLibInitialized && !g_bMathLibInitProvisional) return;
     const CPUInformation& processor = GetCPUInformation();
-    if (!processor.sse || !processor.sse2)
-        Plat_FatalErrorFunc({"src/mathlib/mathlib", 3540, "MathLib_Init"}, "SSE and SSE2 are required.");
+    if (!processor.sse || !processor.sse2) Plat_FatalErrorFunc("SSE and SSE2 are required.");
     g_nMathLibSimdLevel = SimdLevel(processor, CommandLine(), g_nMathLibSimdLevel);
     g_bMathLibInitialized = true;
     g_bMathLibInitProvisional = false;

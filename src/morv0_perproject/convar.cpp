@@ -68,8 +68,7 @@ void RegisterConVars(IEngineCVar& console, std::span<const ConVarRow> rows, int 
                         row.defaultValue,
                         row.type == EConVarType_String ? sizeof(char*) : GetConVarTypeInfo(row.type).type->size);
         console.AddConVar(record, owner, record.handle, record.data);
-        if (!row.variable->IsRegistered())
-            Plat_FatalErrorFunc("RegisterConVar: Unknown error registering convar \"%s\"!\n", row.name);
+        if (!row.variable->IsRegistered()) Plat_FatalErrorFunc("Unknown error registering convar \"%s\"!\n", row.name);
     }
 }
 
@@ -92,7 +91,7 @@ static void RegisterCommands(std::span<ConCommandRow> rows, int owner) {
         uint16_t handle = INVALID_CONCOMMAND_HANDLE;
         row.handle = *g_pCVar->AddConCommand(&handle, record, owner);
         if (row.handle == INVALID_CONCOMMAND_HANDLE)
-            Plat_FatalErrorFunc("RegisterConCommand: Unknown error registering con command \"%s\"!\n", row.name);
+            Plat_FatalErrorFunc("Unknown error registering con command \"%s\"!\n", row.name);
     }
 }
 

@@ -188,7 +188,7 @@ void CPulseGraphDef::LoadInstanceStateFromKV3(PulseInstanceState_t& state, const
         const ObjectRef cellState{state.cells[i].get(), *m_StatefulCells[i]->GetInstanceStateBinding()};
         if (!LoadObject(
                 cellState, *cells.FindMember(m_StatefulCells[i]->m_InstanceStateName, nullptr, &missing), &error))
-            Warning("LoadKV3ObjectInPlace error: %s\n", error.c_str());
+            Warning("The state of a script can't be read: %s\n", error.c_str());
     }
 }
 

@@ -61,8 +61,7 @@ const CSchemaClassInfo* CSchemaClassInfo::DeduceClass(const void* instance) cons
 }
 
 void CSchemaClassInfo::ReportClassError(const char* message) const {
-    Plat_FatalErrorFunc(
-        {"schemalib/schemaclassinfo", 437, "CSchemaClassInfo::ReportClassError"}, "%s: %s\n", message, m_pName);
+    Plat_FatalErrorFunc("%s: %s\n", message, m_pName);
 }
 
 bool CSchemaClassInfo::IsBaseAtZeroOffset(const CSchemaClassInfo* base) const {

@@ -187,7 +187,7 @@ bool CAnimGraphDoc_StateMachine::PasteStates(std::string_view text, CUtlVector<C
     if (!LoadKV3(file.get(), nullptr, text)) return false;
     AnimGraphDocReader reader(file);
     const auto list = LoadNewObject<CAnimGraphDoc_StateList>(*file->Root(), reader.m_Context);
-    if (!list) return Warning("LoadKV3Object error: %s\n", reader.m_Context.m_ErrorText.Get()), false;
+    if (!list) return Warning("The states can't be pasted: %s\n", reader.m_Context.m_ErrorText.Get()), false;
 
     std::map<AnimStateID, CAnimGraphDoc_State*> pasted; // by their former ids
     const int first = added.Count();

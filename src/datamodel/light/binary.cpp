@@ -89,8 +89,7 @@ std::optional<DmxTree> BinaryReader::Read(bool prefixOnly) {
             ReadAttributes(*prefix, {&m_Tree.prefixElement, 1}, true);
             if (prefixOnly && !m_bFailed) return m_Tree;
         } else if (textCount > 1) {
-            Warning("CDmxSerializer::Unserialize: recoverable error reading file without a prefix element count. "
-                    "Continuing...\n");
+            Warning("Recoverable error reading file without a prefix element count. Continuing...\n");
         }
         if (textCount == 0 || textCount == 1) textCount = Get<int32_t>();
     } else if (m_Layout.textCountBytes > 0) {

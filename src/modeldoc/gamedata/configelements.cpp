@@ -87,7 +87,7 @@ CUtlString CModelDocConfigElement_RandomColor::GetGradientText() const {
 static bool ReadGradient(const CUtlString& text, CColorGradient& gradient) {
     CUtlString error;
     if (text.empty() || LoadObjectFromText(gradient, text, &error)) return true;
-    Warning("LoadKV3ObjectInPlace error: %s\n", error.Get());
+    Warning("The gradient can't be read: %s\n", error.Get());
     return false;
 }
 

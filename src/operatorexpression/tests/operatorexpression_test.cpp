@@ -42,7 +42,7 @@ TEST(OperatorExpression, Values) {
         {"ramp(3, 1, 2) + cramp(3, 1, 2) + lerp(2, 1, 2) + clerp(2, 1, 2) + elerp(0.5, 0, 4)", 10},
         {"rescale(3, 1, 2, 10, 20) + crescale(3, 1, 2, 10, 20)", 50},
         {"noise(1, 2, 3)", 0},
-        {"noise(3.14, 42, 7)", 0.13691995878400012f}, // as the reference implementation gives it
+        {"noise(3.14, 42, 7)", 0.13691995878400012f}, // as the reference implementation of Perlin's noise gives it
     };
     for (const auto& test : cases) {
         COperatorExpression expression(test.text);

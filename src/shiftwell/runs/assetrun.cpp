@@ -34,8 +34,8 @@ constexpr const char kCount[] = "<hr><h3>%d / %d files processed.</h3><br>\n";
 constexpr RunTexts kTexts[] = {
     {"Copy Result", "CopyRename doing Fixup", kRenameStopped, kRenameCount},
     {"Move Result", "CopyRename doing Fixup", kRenameStopped, kRenameCount},
-    {"Delete Result", "Delete Assets doing FixupAssetRefsInternal", kStopped, kCount},
-    {"Replace Result", "Replace Asset doing FixupAssetRefsInternal", kStopped, kCount},
+    {"Delete Result", "Delete Assets doing Fixup", kStopped, kCount},
+    {"Replace Result", "Replace Asset doing Fixup", kStopped, kCount},
 };
 constexpr const char kPreview[] = "<h2><font color=orange>(PREVIEW)</font></h2>\n";
 

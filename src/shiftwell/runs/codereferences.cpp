@@ -53,7 +53,7 @@ void LoadModuleManifests() {
         s_Manifests = std::make_unique<CModuleManifests>();
         CUtlString error;
         if (!LoadObjectFromText(*s_Manifests, std::string_view(output).substr(begin), &error)) {
-            Warning("LoadKV3Object error: %s\n", error.c_str());
+            Warning("What the game's code refers to can't be read: %s\n", error.c_str());
             s_Manifests.reset();
         }
     }
