@@ -5,9 +5,6 @@
 
 #include <limits>
 
-#define MAP_DOC_TYPES s_MapTypes
-#include "mapdoc/make_types.h"
-
 #define SCHEMA_LIBRARIES(ROW)                                                                                          \
     ROW("entity2", g_EntityClasses)                                                                                    \
     ROW("smartprops", g_SmartPropClasses)                                                                              \
@@ -48,8 +45,6 @@ std::span<const ConVarTable> GetConVarTables() {
                                          CONVAR_TABLES(CONVAR_TABLE_ROW)};
     return tables;
 }
-
-const MapDocTypes& GetAllMapTypes() { return s_MapTypes; }
 
 extern "C" [[gnu::visibility("default")]] bool InstallSchemaBindings(const char* interfaceName, ISchemaSystem* system) {
     return InstallSchemaLibraries(interfaceName, system, GetSchemaLibraries());

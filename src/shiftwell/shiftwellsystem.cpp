@@ -7,6 +7,7 @@
 #include "formatupdaters/datamodeltier.h"
 #include "iface/filesystem.h"
 #include "iface/globals.h"
+#include "mapdoc/alltypes/alltypes.h"
 #include "mapdoc/editoroptions.h"
 #include "mapdoc/mapassetclasses.h"
 #include "mapdoc/openmaps.h"

@@ -1,6 +1,7 @@
 #include "viewer/scene/mapscene.h"
 
 #include "iface/globals.h"
+#include "mapdoc/alltypes/alltypes.h"
 #include "mapdoc/editoroptions.h"
 #include "mapdoc/entities/entity.h"
 #include "mapdoc/entitymodels/modelhelper.h"
@@ -11,9 +12,6 @@
 #include "morv0_perproject/schemainstall.h"
 #include "movieobjects/movieobjects.h"
 
-#define MAP_DOC_TYPES s_MapTypes
-#include "mapdoc/make_types.h"
-
 extern const std::span<const ConVarRow> g_ParticleConVars;
 extern const ClassList g_ModelLoadClasses, g_SmartPropClasses;
 
@@ -23,7 +21,7 @@ MapScene::Libraries::Libraries() {
     const SchemaLibrary libraries[] = {{"modelloadlib", &g_ModelLoadClasses}, {"smartprops", &g_SmartPropClasses}};
     RegisterAllSchemaData(*g_pSchemaSystem, libraries);
     if (!IsModelDocLibInitialized()) InitModelDocLib();
-    InitMapDocLib(s_MapTypes);
+    InitMapDocLib(GetAllMapTypes());
     GetEditorOptions().Init();
     RegisterConVars(*g_pCVar, g_ParticleConVars, 0);
 }

@@ -1,5 +1,6 @@
 #include "copyrename/assetscache.h"
 #include "copyrename/tests/files/moving.h"
+#include "mapdoc/alltypes/alltypes.h"
 #include "mapdoc/editoroptions.h"
 #include "mapdoc/gamedata/gamedatanode.h"
 #include "mapdoc/mapdoc.h"
@@ -10,7 +11,6 @@
 #include "mapdoc/openmaps.h"
 #include "movieobjects/movieobjects.h"
 #include "polygonmesh/tests/testmesh.h"
-#include "shiftwell/libraries.h"
 
 #include <gtest/gtest.h>
 
