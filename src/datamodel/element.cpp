@@ -116,9 +116,9 @@ void CDmElement::RemoveAttributeByPtr(CDmAttribute* attribute) {
                 [&](IDmElementListener& listener) { listener.OnAttributeRemoved(this, attribute); });
     attribute->ResetToDefault(); // so that undo keeps what it refers to
     if (g_pDataModel->UndoEnabledForElement(this)) {
-        auto record = std::make_unique<CUndoAttributeAddRemove>(*attribute, true);
+        // Before anybody answers with other changes, which undo has to take back first.
+        g_pDataModel->AddUndoElement(std::make_unique<CUndoAttributeAddRemove>(*attribute, true));
         UnlinkAttribute(attribute);
-        g_pDataModel->AddUndoElement(std::move(record));
     } else if (UnlinkAttribute(attribute)) {
         CDmAttribute::Destroy(attribute);
     }

@@ -27,6 +27,9 @@ class CTestNode : public CDmElement {
     void OnAttributeChanged(CDmAttribute* attribute) override { m_Heard += std::string(attribute->GetName()) + " "; }
     void OnAttributeArrayElementAdded(CDmAttribute*, int first, int last) override { Hear('+', first, last); }
     void OnAttributeArrayElementRemoved(CDmAttribute*, int first, int last) override { Hear('-', first, last); }
+    void OnAttributeRemoved(CDmAttribute* attribute) override {
+        if (m_bKeepsAttributes && !g_pDataModel->IsUndoing()) SetValue(attribute->GetName(), -1);
+    }
     void OnRemovedToUndo() override { m_Heard += "removed "; }
     void OnRestoredFromUndo() override { m_Heard += "restored "; }
     void Resolve() override {
@@ -36,6 +39,7 @@ class CTestNode : public CDmElement {
     std::string TakeHeard() { return std::exchange(m_Heard, ""); }
 
     CDmElement* m_pResolvesToo = nullptr;
+    bool m_bKeepsAttributes = false; // gives itself those anew that are removed
 
 private:
     void Hear(char what, int first, int last) {

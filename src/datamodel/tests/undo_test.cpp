@@ -61,6 +61,24 @@ TEST_F(DataModelTest, UndoBringsBackTheValueAndNotItsConversion) {
     EXPECT_EQ(m_pRoot->m_flSize, 2.5f);
 }
 
+TEST_F(DataModelTest, UndoBringsBackAnAttributeThatItsElementHasReplaced) {
+    {
+        const CDisableUndo disableUndo;
+        m_pRoot->SetValue("count", 7);
+    }
+    m_pRoot->m_bKeepsAttributes = true;
+    {
+        const CUndoScope undo("remove");
+        m_pRoot->RemoveAttribute("count");
+    }
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_EQ(m_pRoot->GetValue<int32_t>("count"), -1);
+        g_pDataModel->Undo();
+        EXPECT_EQ(m_pRoot->GetValue<int32_t>("count"), 7);
+        g_pDataModel->Redo();
+    }
+}
+
 TEST_F(DataModelTest, GeneratedElementsDontMoveWhatUndoFinds) {
     CTestNode *first = Create("a"), *second = Create("b"), *generated = nullptr;
     const auto add = [&](CTestNode* node, int index) { m_pRoot->m_Children.InsertBefore(index, node->GetHandle()); };
