@@ -3,6 +3,7 @@
 #include "morv0/logging.h"
 
 #include <optional>
+#include <unordered_set>
 
 namespace {
 
@@ -98,12 +99,23 @@ private:
             DmElementId_t id;
             if (!ReadText(m_Layout.nameBytes, &type) ||
                 (m_Layout.hasLinkedTypes && !ReadText(m_Layout.nameBytes, &linkedType)) ||
-                !ReadText(m_Layout.valueBytes, &name) || !m_Buffer.Get(id.m_Value.data(), id.m_Value.size()))
+                !ReadText(m_Layout.valueBytes, &name) || !m_Buffer.Get(id.m_Value.data(), id.m_Value.size()) ||
+                !CheckType(type))
                 return false;
             m_Elements.push_back(CreateElement(type, name, id, linkedType));
             if (!m_Elements.back()) return false; // there can't be more elements
         }
         return true;
+    }
+
+    // Where a text names a type of value, it can't mean an element: what is saved so could never be read.
+    bool CheckType(CUtlSymbolLarge type) {
+        if (!m_Types.insert(type).second) return true;
+        const TextView name = type.String();
+        if (CDmAttribute::FindType(name) == DmAttributeType_t::Unknown && K_stricmp_fast(name, "elementid") != 0)
+            return true;
+        Warning("CDmSerializerBinary: The document is damaged: it has an element of the type %s\n", type.String());
+        return false;
     }
 
     DmElementHandle_t CreateElement(CUtlSymbolLarge type, CUtlSymbolLarge name, DmElementId_t id,
@@ -239,8 +251,9 @@ private:
     const BinaryLayout& m_Layout;
     const DmReadOptions_t& m_Options;
     std::vector<CUtlSymbolLarge> m_Texts;
-    std::vector<DmElementHandle_t> m_Elements; // by their place
-    std::vector<DmElementHandle_t> m_Read;     // all whose attributes come from here
+    std::unordered_set<CUtlSymbolLarge> m_Types; // of elements so far
+    std::vector<DmElementHandle_t> m_Elements;   // by their place
+    std::vector<DmElementHandle_t> m_Read;       // all whose attributes come from here
     DmElementHandle_t m_hPrefix;
 };
 

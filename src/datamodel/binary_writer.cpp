@@ -27,10 +27,10 @@ public:
         }
         WriteTexts();
         m_Buffer.PutInt(int(m_Elements.size()));
-        for (const CDmElement* element : m_Elements) {
-            WriteText(element->GetType());
-            WriteText(element->m_Name);
-            const DmElementId_t id = GetWrittenId(element->GetId());
+        for (size_t i = 0; i < m_Elements.size(); ++i) {
+            WriteText(m_Elements[i]->GetType());
+            WriteText(m_Elements[i]->m_Name);
+            const DmElementId_t id = m_bSequentialIds ? SequentialId(uint32_t(i + 1)) : m_Elements[i]->GetId();
             m_Buffer.Put(id.m_Value.data(), id.m_Value.size());
         }
         for (const CDmElement* element : m_Elements) WriteAttributes(*element, false);
@@ -94,17 +94,15 @@ private:
             m_Buffer.PutInt(place < m_Places.size() ? m_Places[place] : BINARY_NULL);
         } else {
             m_Buffer.PutInt(BINARY_ID);
-            m_Buffer.PutString(UniqueIdToString(GetWrittenId(*id)));
+            m_Buffer.PutString(UniqueIdToString(*id)); // which its own file gives it
         }
     }
 
-    // Sequential ids count from 1, so that equal documents have equal files.
-    DmElementId_t GetWrittenId(const DmElementId_t& id) {
-        if (!m_bSequentialIds) return id;
-        const uint32_t number = m_Ids.try_emplace(id, uint32_t(m_Ids.size() + 1)).first->second;
-        DmElementId_t written;
-        for (int i = 0; i < 4; ++i) written.m_Value[i] = uint8_t(number >> (8 * i));
-        return written;
+    // With these, equal documents have equal files.
+    static DmElementId_t SequentialId(uint32_t number) {
+        DmElementId_t id;
+        for (int i = 0; i < 4; ++i) id.m_Value[i] = uint8_t(number >> (8 * i));
+        return id;
     }
 
     CUtlBuffer& m_Buffer;
@@ -112,7 +110,6 @@ private:
     std::vector<CDmElement*> m_Elements;
     std::vector<int> m_Places; // of the elements, by their handles' places
     std::unordered_map<CUtlSymbolLarge, int> m_TextPlaces;
-    std::unordered_map<DmElementId_t, uint32_t> m_Ids;
 };
 
 } // namespace

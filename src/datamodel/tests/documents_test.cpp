@@ -85,6 +85,7 @@ TEST_F(DocumentTest, AllEncodingsHoldTheSameDocument) {
     FillRandomly(elements, references);
     CDmArrayRef<DmElementHandle_t>(elements[0], "all", true).CopyArray(std::span(references).subspan(1, 40));
     elements[0]->SetValue("a \"quoted\" \\name", g_pDataModel->CreateElement("a \"quoted\" type", "", m_File));
+    elements[0]->SetValue("elsewhere", references.back());
     elements[0]->SetValue("not kept", 1);
     elements[0]->GetAttribute("not kept")->AddFlag(DMATTRIBUTE_NOT_SAVED);
 
@@ -238,6 +239,11 @@ TEST_F(DocumentTest, DamagedDocumentsAreRefusedAsAWhole) {
     const std::string binary = Write(elements[0], "binary"), text = Write(elements[0], "keyvalues2");
     for (size_t length = 0; length < binary.size(); ++length)
         ASSERT_FALSE(Read(std::string_view(binary).substr(0, length))) << length;
+    for (const char* type : {"int", "Float_Array", "elementid"}) { // which texts would take for a value's
+        const DmElementHandle_t element = g_pDataModel->CreateElement(type, "", m_File);
+        EXPECT_FALSE(Read(Write(g_pDataModel->GetElement(element), "binary"))) << type;
+        g_pDataModel->DestroyElement(element);
+    }
     EXPECT_EQ(g_pDataModel->GetElementCount(), count) << "nothing of them stays";
     EXPECT_FALSE(g_pDataModel->FindFileId("z:/read.dmx"));
 
