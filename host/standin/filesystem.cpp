@@ -3,6 +3,7 @@
 #include "morv0/buffer.h"
 #include "morv0/files.h"
 #include "morv0/logging.h"
+#include "morv0/nativepath.h"
 #include "morv0/text.h"
 #include "standin/host.h"
 
@@ -213,7 +214,8 @@ public:
         if (kind == 'r') {
             file->path = Find(name, pathID).path;
             if (GetFileStatus(file->path).isFolder) return nullptr;
-            file->reader = fopen(ToNativePath(file->path).c_str(), "rbe");
+            const int descriptor = OpenToRead(file->path);
+            if (descriptor >= 0) file->reader = fdopen(descriptor, "rb");
             return file->reader ? file.release() : nullptr;
         }
         file->path = Target(name, pathID);

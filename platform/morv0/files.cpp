@@ -37,16 +37,8 @@ FileStatus StatusOf(const std::string& native) {
             .time = status.st_mtim.tv_sec * 1'000'000'000 + status.st_mtim.tv_nsec};
 }
 
-// An open file to read. Without one, errno says why, and is 0 when the path maps to nothing.
 struct Reader {
-    explicit Reader(std::string_view path) {
-        const auto tryOpen = [this](const std::string& native) {
-            errno = 0;
-            if (!native.empty()) file = open(native.c_str(), O_RDONLY | O_CLOEXEC);
-        };
-        tryOpen(ToNativePathAsSpelled(path));
-        if (file < 0 && errno != 0) tryOpen(ToNativePath(path));
-    }
+    explicit Reader(std::string_view path) : file(OpenToRead(path)) {}
     ~Reader() {
         if (file >= 0) close(file);
     }
@@ -60,7 +52,7 @@ struct Reader {
         bytes.resize(before + std::max<ssize_t>(count, 0));
         return count;
     }
-    int file = -1;
+    const int file;
 };
 
 constexpr size_t kPiece = 1 << 20;
@@ -76,6 +68,21 @@ std::string FollowLinks(std::string native) {
 bool MayWrite(const std::string& native) { return faccessat(AT_FDCWD, native.c_str(), W_OK, AT_EACCESS) == 0; }
 
 } // namespace
+
+int OpenToRead(std::string_view path) {
+    const auto tryOpen = [](const std::string& native) {
+        errno = 0;
+        const int file = native.empty() ? -1 : open(native.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK);
+        struct stat status;
+        if (file < 0 || (fstat(file, &status) == 0 && (S_ISREG(status.st_mode) || S_ISDIR(status.st_mode))))
+            return file;
+        close(file);
+        errno = EINVAL;
+        return -1;
+    };
+    const int file = tryOpen(ToNativePathAsSpelled(path));
+    return file < 0 && errno != 0 ? tryOpen(ToNativePath(path)) : file;
+}
 
 FileStatus GetFileStatus(std::string_view path) {
     const std::string spelled = ToNativePathAsSpelled(path);

@@ -112,7 +112,8 @@ TEST(FileSystem, OpenFilesReplaceTheOldOneWhenTheyAreClosed) {
     CUtlBuffer part;
     EXPECT_TRUE(files.ReadFile("notes.txt", "CONTENT", part, 3, 5));
     EXPECT_EQ(part.View(), "two");
-    EXPECT_FALSE(files.Open("missing.txt", "r", 0, "CONTENT"));
+    std::filesystem::create_symlink("/dev/zero", workspace.NativePath("content/village/endless.txt"));
+    for (const char* name : {"missing.txt", "endless.txt"}) EXPECT_FALSE(files.Open(name, "r", 0, "CONTENT")) << name;
 }
 
 TEST(FileSystem, CoreIsReadOnlyUnlessAskedOtherwise) {

@@ -169,6 +169,18 @@ TEST_F(Files, RightsAreKnownBeforehand) {
     allow("locked", 0755);
 }
 
+// Archives and version control can bring links along.
+TEST_F(Files, DevicesAndPipesAreNotRead) {
+    fs::create_symlink("/dev/zero", workspace.path + "/zeros.fbx");
+    ASSERT_EQ(mkfifo((workspace.path + "/pipe.fbx").c_str(), 0600), 0);
+    for (const std::string path : {"c:/zeros.fbx", "c:/pipe.fbx"}) {
+        std::string error;
+        EXPECT_FALSE(ReadWholeFile(path, &error));
+        EXPECT_EQ(error, "Cannot read " + path + ": Invalid argument");
+        EXPECT_FALSE(CopyWholeFile(path, "c:/copy.fbx", false, &error));
+    }
+}
+
 TEST_F(Files, CopyingRespectsWhatIsThere) {
     std::string large(3'000'000, 'x');
     workspace.Put("from", large);
