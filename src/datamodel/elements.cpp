@@ -1,6 +1,7 @@
 // How elements come and go.
 
 #include "datamodel/datamodel.h"
+#include "datamodel/derivedids.h"
 #include "datamodel/element.h"
 #include "datamodel/framework.h"
 #include "datamodel/listeners.h"
@@ -37,7 +38,9 @@ DmElementHandle_t CDataModel::CreateElement(TextView type, TextView name, DmFile
     const ClassInfo& info = isPlain ? CDmElement::s_classInfo : *found->second.info;
     if (info.isAbstract) return {};
 
-    const DmElementId_t elementId = id ? *id : CreateUniqueId();
+    DmElementId_t elementId = id ? *id : CDmDerivedIds::Next();
+    if (!id && (!elementId || m_ElementsById.contains(elementId) || m_Unloaded.contains(elementId)))
+        elementId = CreateUniqueId();
     DmElementRefRecord_t record;
     if (const auto waiting = m_Unloaded.find(elementId); waiting != m_Unloaded.end()) {
         record = std::move(waiting->second);

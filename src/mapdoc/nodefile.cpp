@@ -3,6 +3,7 @@
 // While a map is edited, the members of its nodes are only in memory. Around the writing of a file they are attributes
 // of the elements, and the table "nodeData", as well.
 
+#include "datamodel/derivedids.h"
 #include "mapdoc/instances/instance.h"
 #include "mapdoc/kv3elements.h"
 #include "mapdoc/memberattributes.h"
@@ -44,7 +45,9 @@ void CMapNode::PreSaveToFile() {
         auto* child = g_pDataModel->GetElement<CMapNode>(handle);
         if (child && !child->ShouldSaveToFile()) continue;
         saved.push_back(handle);
-        if (child) child->PreSaveToFile();
+        if (!child) continue;
+        const CDmDerivedIds ids(child->GetId()); // the same elements as in the last file
+        child->PreSaveToFile();
     }
     if (int(saved.size()) == m_Children.Count()) return;
     m_AllChildren.assign(m_Children.begin(), m_Children.end());

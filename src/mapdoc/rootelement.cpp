@@ -1,5 +1,6 @@
 #include "mapdoc/rootelement.h"
 
+#include "datamodel/derivedids.h"
 #include "mapdoc/buildnumber.h"
 #include "mapdoc/instances/opencontent.h"
 #include "mapdoc/openmaps.h"
@@ -114,8 +115,10 @@ void CMapRootElement::PrepareForSave() {
         m_Variables->ApplyAllVariables(*m_World); // a prefab may show others
     FollowMovedResources(*this);
     WriteAssetReferences();
-    m_World->PreSaveToFile();
-    m_VisibilityMgr->PreSaveToFile();
+    for (CMapNode* top : std::initializer_list<CMapNode*>{m_World.Get(), m_VisibilityMgr.Get()}) {
+        const CDmDerivedIds ids(top->GetId());
+        top->PreSaveToFile();
+    }
     for (CMapSelectionSet* set : m_RootSelectionSet->GetAllSets())
         if (set->m_Data) set->m_Data->PreSaveToFile();
     // What deleted nodes had isn't written, but undo may need it.

@@ -35,23 +35,57 @@ public:
     }
 };
 
-// Whoever adds a member that names a file has it followed, too.
-TEST(Maps, LeadToAllThatNodesAreMadeFrom) {
-    const Village village;
-    CMapDoc map(MAPDOC_NO_PREFABS);
-    ASSERT_TRUE(map.NewMap("maps/types.kmap"));
-    std::vector<std::pair<std::string, std::string>> names; // of a property, of the file that it was given
+// One node of each type there is, with the least that it needs to be saved.
+CUtlVector<CMapNode*> CreateAllTypes(CMapDoc& map) {
+    CUtlVector<CMapNode*> nodes;
     for (const ClassInfo* type : GetMapNodeTypes()) {
         if (type->isAbstract || type == &CMapWorld::s_classInfo) continue;
-        const CUndoScope undo("Create");
         CMapNode* node = map.CreateNodeOfType(type->Name(), "tested");
-        ASSERT_TRUE(node) << type->Name();
+        EXPECT_TRUE(node) << type->Name();
+        if (!node) continue;
         if (!node->IsNodeValid()) map.CreateNode<CMapNode>("owner")->AddChild(node);
         if (auto* mesh = dynamic_cast<CMapMesh*>(node)) { // a mesh without faces has no materials
             mesh->GetPolyMesh() = MakeGrid(1, 1);
             EnsureStandardStreams(mesh->GetPolyMesh());
             AssignMaterialToFaces(mesh->GetPolyMesh(), mesh->GetPolyMesh().GetAllFaces(), "parts/wall.kmat");
         }
+        nodes.push_back(node);
+    }
+    return nodes;
+}
+
+// Version control sees a change when there is one.
+TEST(Maps, AreTheSameFilesUntilSomethingChanges) {
+    const Village village;
+    for (const MapEncoding encoding : {MapEncoding::Text, MapEncoding::Binary}) {
+        std::string last;
+        for (int i = 0; i < 4; ++i) {
+            CMapDoc map(MAPDOC_NO_PREFABS);
+            if (i > 0) {
+                ASSERT_TRUE(map.LoadMapFile("maps/types.kmap"));
+            } else {
+                ASSERT_TRUE(map.NewMap("maps/types.kmap"));
+                const CUndoScope undo("Create");
+                CreateAllTypes(map);
+            }
+            ASSERT_TRUE(map.SaveMapFile("maps/types.kmap", encoding));
+            const std::string saved = village.Read("content/village/maps/types.kmap");
+            EXPECT_TRUE(i < 2 || saved == last) << "saved " << i << " times";
+            last = saved;
+            ASSERT_TRUE(map.SaveMapFile("maps/types.kmap", encoding));
+            EXPECT_TRUE(village.Read("content/village/maps/types.kmap") == last) << "saved at once again";
+        }
+    }
+}
+
+// Whoever adds a member that names a file has it followed, too.
+TEST(Maps, LeadToAllThatNodesAreMadeFrom) {
+    const Village village;
+    CMapDoc map(MAPDOC_NO_PREFABS);
+    ASSERT_TRUE(map.NewMap("maps/types.kmap"));
+    std::vector<std::pair<std::string, std::string>> names; // of a property, of the file that it was given
+    const CUndoScope undo("Create");
+    for (CMapNode* node : CreateAllTypes(map)) {
         CUtlVector<CUtlString> properties;
         node->GetPropertyNames(properties);
         for (const CUtlString& property : properties) {
@@ -62,7 +96,7 @@ TEST(Maps, LeadToAllThatNodesAreMadeFrom) {
             const std::string file =
                 "parts/" + std::to_string(names.size()) + '.' + (extension.empty() ? "png" : extension);
             node->SetPropertyValue(property.c_str(), file.c_str());
-            names.emplace_back(type->Name() + (' ' + property), file);
+            names.emplace_back(node->GetTypeString() + (' ' + property), file);
         }
     }
     EXPECT_GT(names.size(), 20u);
