@@ -1,5 +1,6 @@
 // Alembic archives. Models take over the materials that their meshes name; an archive itself is never rewritten.
 
+#include "common/html.h"
 #include "copyrename/create.h"
 #include "copyrename/scenefile.h"
 #include "copyrename/visitor.h"
@@ -76,11 +77,12 @@ private:
         const std::string found = ResolveDCCFilePath(*path, warnings, &visit.m_Request);
         if (visit.IsListing()) return AddAdditionalFileReference(found);
         if (const CopyRenameFileEntry_t* move = visit.FindMovedFile(found))
-            visit.m_Report.AppendFormat("<font color = yellow><br>&nbsp;&nbsp;&nbsp;&nbsp;ABC ReMap DCC file: %s<br> "
-                                        "&nbsp;&nbsp;&nbsp;&nbsp;&nbsp;&nbsp;&nbsp;&nbsp;&nbsp;To: %s<br>\n"
-                                        "&nbsp;&nbsp;&nbsp;&nbsp;UNIMPLEMENTED</font><br>\n",
-                                        found.c_str(),
-                                        move->destinationPath.c_str());
+            visit.m_Report.Append(
+                FormatHtml("<font color = yellow><br>&nbsp;&nbsp;&nbsp;&nbsp;ABC ReMap DCC file: %s<br> "
+                           "&nbsp;&nbsp;&nbsp;&nbsp;&nbsp;&nbsp;&nbsp;&nbsp;&nbsp;To: %s<br>\n"
+                           "&nbsp;&nbsp;&nbsp;&nbsp;UNIMPLEMENTED</font><br>\n",
+                           found,
+                           move->destinationPath));
     }
 
     void ListMaterials(const OgawaSource& source, const OgawaObject& object) {

@@ -1,5 +1,6 @@
 // Scenes of the FBX format. They name materials, and the files that they were made from.
 
+#include "common/html.h"
 #include "copyrename/create.h"
 #include "copyrename/fbxmaterials.h"
 #include "copyrename/fixup.h"
@@ -101,11 +102,11 @@ private:
         if (visit.IsListing()) return AddAdditionalFileReference(found);
         const CopyRenameFileEntry_t* move = visit.FindMovedFile(found);
         if (!move) return;
-        visit.m_Report.AppendFormat(
+        visit.m_Report.Append(FormatHtml(
             "<br>&nbsp;&nbsp;&nbsp;&nbsp;FBX Map: %s<br> &nbsp;&nbsp;&nbsp;&nbsp;&nbsp;&nbsp;&nbsp;&nbsp;&nbsp;To: "
             "%s<br>\n",
-            found.c_str(),
-            move->destinationPath.c_str());
+            found,
+            move->destinationPath));
         path = move->destinationPath;
         visit.NoteChange();
     }
@@ -117,18 +118,18 @@ private:
             visit.NoteChange();
         };
         if (!IsSameAssetName(ToModRelativeName(FromScenePath(original)), ToModRelativeName(m_sFileName))) {
-            visit.m_Report.AppendFormat("<br>&nbsp;&nbsp;&nbsp;&nbsp;Fixing Original_Filename: %s<br> "
-                                        "&nbsp;&nbsp;&nbsp;&nbsp;&nbsp;To: %s<br>\n",
-                                        original.c_str(),
-                                        m_sContentPath.c_str());
+            visit.m_Report.Append(FormatHtml("<br>&nbsp;&nbsp;&nbsp;&nbsp;Fixing Original_Filename: %s<br> "
+                                             "&nbsp;&nbsp;&nbsp;&nbsp;&nbsp;To: %s<br>\n",
+                                             original,
+                                             m_sContentPath));
             set(m_sContentPath);
         }
         if (IsNameOfHiddenFile(m_sFileName)) return; // the one that moves is another
         if (const CopyRenameFileEntry_t* move = visit.FindMovedFile(m_sContentPath)) {
-            visit.m_Report.AppendFormat("<br>&nbsp;&nbsp;&nbsp;&nbsp; FBX Original_FileName Map: %s<br> "
-                                        "&nbsp;&nbsp;&nbsp;&nbsp;&nbsp;To: %s<br>\n",
-                                        m_sFileName.c_str(),
-                                        move->destinationName.c_str());
+            visit.m_Report.Append(FormatHtml("<br>&nbsp;&nbsp;&nbsp;&nbsp; FBX Original_FileName Map: %s<br> "
+                                             "&nbsp;&nbsp;&nbsp;&nbsp;&nbsp;To: %s<br>\n",
+                                             m_sFileName,
+                                             move->destinationName));
             set(move->destinationPath);
         }
     }

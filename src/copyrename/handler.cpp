@@ -1,5 +1,6 @@
 #include "copyrename/handler.h"
 
+#include "common/html.h"
 #include "copyrename/assetscache.h"
 #include "copyrename/handlermap.h"
 #include "copyrename/names.h"
@@ -253,7 +254,7 @@ std::string CCopyRename_Base::ResolveDCCFilePath(TextView reference, CBufferStri
             if (std::string candidate = ComposeFileName(here->root, mod + '/' + there->rest); exists(candidate))
                 return candidate;
     if (g_pFullFileSystem->FileExists(path.c_str())) return path;
-    report.AppendFormat("<font color = yellow>&nbsp;&nbsp;WARNING: Missing DCC File %s<br></font>\n", path.c_str());
+    report.Append(FormatHtml("<font color = yellow>&nbsp;&nbsp;WARNING: Missing DCC File %s<br></font>\n", path));
     return path;
 }
 

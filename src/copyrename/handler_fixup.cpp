@@ -1,5 +1,6 @@
 // What the dialogs ask of a handler when references are to change, or may be broken.
 
+#include "common/html.h"
 #include "copyrename/elementdocument.h"
 #include "copyrename/handler.h"
 #include "copyrename/handlermap.h"
@@ -19,15 +20,14 @@ static bool CheckUnchanged(CCopyRename_Base& handler, const CReferenceVisitor& v
         files, [&](const CCopyRename_Base* child) { return visit.FindMovedFile(child->m_sFileName) != nullptr; });
     if (moved == files.end()) return true;
     if (handler.IsObsoleteFormat())
-        visit.m_Report.AppendFormat(
-            "<font color = red>ERROR: Obsolete model format, cannot be updated. %s<br></font>\n",
-            handler.m_sFileName.c_str());
-    visit.m_Report.AppendFormat(
-        "<font color = red>&nbsp;&nbsp;ERROR: References in this %s file can't be rewritten, and "
-        "%s refers to %s.</font><br>\n",
-        handler.m_Kind.name,
-        handler.m_sFileName.c_str(),
-        (*moved)->m_sFileName.c_str());
+        visit.m_Report.Append(FormatHtml(
+            "<font color = red>ERROR: Obsolete model format, cannot be updated. %s<br></font>\n", handler.m_sFileName));
+    visit.m_Report.Append(
+        FormatHtml("<font color = red>&nbsp;&nbsp;ERROR: References in this %s file can't be rewritten, and "
+                   "%s refers to %s.</font><br>\n",
+                   handler.m_Kind.name,
+                   handler.m_sFileName,
+                   (*moved)->m_sFileName));
     return false;
 }
 
@@ -53,10 +53,10 @@ bool CCopyRename_Base::CanFixup(const CopyRenameRequest_t& request, CBufferStrin
     // What a scene names is for its models to follow.
     if (canRewrite && (!m_bListingFailed || IsDCCFile())) return true;
     if (canRewrite)
-        lines.AppendFormat(
-            "<font color=red>&nbsp;&nbsp;ERROR: %s couldn't be read before. Now it can, so try again.</font>"
-            "<br>\n",
-            m_sFileName.c_str());
+        lines.Append(
+            FormatHtml("<font color=red>&nbsp;&nbsp;ERROR: %s couldn't be read before. Now it can, so try again.</font>"
+                       "<br>\n",
+                       m_sFileName));
     report.Append(lines);
     return false;
 }
@@ -64,9 +64,9 @@ bool CCopyRename_Base::CanFixup(const CopyRenameRequest_t& request, CBufferStrin
 bool CCopyRename_Base::DoFixup(const CopyRenameRequest_t& request, const CopyRenameFileEntry_t& file,
                                CBufferString& report, bool* hasChanged) {
     if (IsContentFileMissing()) {
-        report.AppendFormat(
-            "<font color = yellow>&nbsp;&nbsp; WARNING: Asset content file does not exist %s<br></font>\n",
-            m_sFileName.c_str());
+        report.Append(
+            FormatHtml("<font color = yellow>&nbsp;&nbsp; WARNING: Asset content file does not exist %s<br></font>\n",
+                       m_sFileName));
         return true;
     }
     if (!CanRewrite()) return CanFixup(request, report);

@@ -1,5 +1,6 @@
 // Particle systems, smart props, data definitions and post-processing: documents whose texts name other files.
 
+#include "common/html.h"
 #include "copyrename/create.h"
 #include "copyrename/fixup.h"
 #include "copyrename/kv3walk.h"
@@ -109,8 +110,7 @@ void CCopyRename_KV3File::FixupText(CReferenceVisitor& visit, KeyValues3& text, 
         !m_Document.optionalMember.empty() && K_stricmp_fast(member, m_Document.optionalMember) == 0;
     const std::optional<CUtlString> newName = visit(old, isOptional);
     if (!newName) return;
-    visit.m_Report.AppendFormat(
-        " - Fixed-up reference: '%s' -> '%s'<br>\n", NormalizeFileName(old).c_str(), newName->c_str());
+    visit.m_Report.Append(FormatHtml(" - Fixed-up reference: '%s' -> '%s'<br>\n", NormalizeFileName(old), *newName));
     text.SetString(*newName, isMarked ? type : KV3SpecificType::String);
 }
 

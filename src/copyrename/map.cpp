@@ -1,5 +1,6 @@
 // Maps. Any text of any element may name a file: nodes of dozens of types do, and those of types to come will.
 
+#include "common/html.h"
 #include "copyrename/create.h"
 #include "copyrename/elementdocument.h"
 #include "copyrename/names.h"
@@ -81,10 +82,11 @@ private:
             if (!newPath) return false;
             if (!CanKeysNameScript(*newPath)) {
                 m_bOk = false;
-                m_Visit.m_Report.AppendFormat("<font color=red>&nbsp;&nbsp;ERROR: Entities name the script %s, and "
-                                              "they can't name it as %s.</font><br>\n",
-                                              path.c_str(),
-                                              newPath->c_str());
+                m_Visit.m_Report.Append(
+                    FormatHtml("<font color=red>&nbsp;&nbsp;ERROR: Entities name the script %s, and "
+                               "they can't name it as %s.</font><br>\n",
+                               path,
+                               *newPath));
             }
             path = *newPath;
             return true;

@@ -1,5 +1,6 @@
 // Materials: key-value texts, in which only the values that name files are ever touched.
 
+#include "common/html.h"
 #include "copyrename/create.h"
 #include "copyrename/fixup.h"
 #include "copyrename/shaderdefaults.h"
@@ -54,8 +55,7 @@ bool CCopyRename_Material::FixupReferences(CReferenceVisitor& visit) {
         KeyValues file("");
         CUtlString reason;
         if (!file.LoadFromBuffer(visit.GetPath(), content, &reason)) {
-            error.AppendFormat("<font color=red>&nbsp;&nbsp;ERROR: Failed to load kv1: %s.</font><br>\n",
-                               reason.c_str());
+            error.Append(FormatHtml("<font color=red>&nbsp;&nbsp;ERROR: Failed to load kv1: %s.</font><br>\n", reason));
             return false;
         }
         for (KeyValues& material : file.SubKeys()) FixupBlock(visit, material, false);
@@ -65,7 +65,7 @@ bool CCopyRename_Material::FixupReferences(CReferenceVisitor& visit) {
             return true;
         }
         if (file.UpdateText(&content, &reason)) return true;
-        error.AppendFormat("<font color=red>&nbsp;&nbsp;ERROR: Failed to save kv1: %s.</font><br>\n", reason.c_str());
+        error.Append(FormatHtml("<font color=red>&nbsp;&nbsp;ERROR: Failed to save kv1: %s.</font><br>\n", reason));
         return false;
     });
 }

@@ -219,9 +219,10 @@ private:
     bool CheckLostMaterials(CReferenceVisitor& visit) const {
         for (const CUtlString& name : m_LostMaterials)
             if (visit.FindMovedFile(name)) {
-                visit.Report(
-                    "<font color = red>&nbsp;&nbsp;ERROR: A scene or prefab of {name} can't be read, and may use " +
-                    name + ".</font><br>\n");
+                visit.ReportTo(visit.m_Report,
+                               "<font color = red>&nbsp;&nbsp;ERROR: A scene or prefab of {name} can't be read, and "
+                               "may use {reason}.</font><br>\n",
+                               name);
                 return false;
             }
         return true;

@@ -1,5 +1,6 @@
 #include "copyrename/modelmaterials.h"
 
+#include "common/html.h"
 #include "copyrename/handlermap.h"
 #include "copyrename/names.h"
 #include "iface/assetsystem.h"
@@ -292,9 +293,10 @@ void NameFileMeshMaterials(CReferenceVisitor& visit, KeyValues3& document,
     CUtlString note;
     for (const MeshMaterial_t& material : materials)
         if (const CopyRenameFileEntry_t* move = visit.FindMovedFile(material.file)) {
-            visit.m_Report.AppendFormat("<font color = yellow>&nbsp;&nbsp;&nbsp;&nbsp;Adding file mesh material %s to "
-                                        "DefaultMaterialGroup to remap.<br></font>\n",
-                                        material.name.c_str());
+            visit.m_Report.Append(
+                FormatHtml("<font color = yellow>&nbsp;&nbsp;&nbsp;&nbsp;Adding file mesh material %s to "
+                           "DefaultMaterialGroup to remap.<br></font>\n",
+                           material.name));
             note = CUtlString::CreateFormatted("Automatically generated when renaming material %s to %s",
                                                material.name.c_str(),
                                                move->destinationName.c_str());

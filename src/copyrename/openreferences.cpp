@@ -1,5 +1,6 @@
 #include "copyrename/openreferences.h"
 
+#include "common/html.h"
 #include "common/opendocuments.h"
 #include "copyrename/assetscache.h"
 #include "copyrename/elementdocument.h"
@@ -16,9 +17,10 @@ bool IsOpenInEditor(TextView path) { return IsElementFileOpen(path) || IsDocumen
 
 bool CheckClosed(TextView path, CBufferString& report) {
     if (!IsOpenInEditor(path)) return true;
-    report.AppendFormat("<font color=red>&nbsp;&nbsp;ERROR: The file is open in an editor. Close it and try again.<br>"
-                        "&nbsp;&nbsp;%s<br></font>\n",
-                        std::string(path).c_str());
+    report.Append(
+        FormatHtml("<font color=red>&nbsp;&nbsp;ERROR: The file is open in an editor. Close it and try again.<br>"
+                   "&nbsp;&nbsp;%s<br></font>\n",
+                   path));
     return false;
 }
 
@@ -26,10 +28,10 @@ bool CheckOpenReferrers(TextView name, CBufferString& report) {
     const CUtlVector<COpenReferences::Referrer_t>& referrers = GetAssetsCache().GetOpenReferrers(name);
     const auto open = std::ranges::find(referrers, false, &COpenReferences::Referrer_t::isMap);
     if (open == referrers.end()) return true;
-    report.AppendFormat(
-        "<font color=red>&nbsp;&nbsp;ERROR: A document that is open in an editor names this file. Close "
-        "it and try again.<br>&nbsp;&nbsp;%s<br></font>\n",
-        open->name.c_str());
+    report.Append(
+        FormatHtml("<font color=red>&nbsp;&nbsp;ERROR: A document that is open in an editor names this file. Close "
+                   "it and try again.<br>&nbsp;&nbsp;%s<br></font>\n",
+                   open->name));
     return false;
 }
 

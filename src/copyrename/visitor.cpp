@@ -1,5 +1,6 @@
 #include "copyrename/visitor.h"
 
+#include "common/html.h"
 #include "copyrename/names.h"
 
 #include <algorithm>
@@ -79,10 +80,8 @@ std::optional<CUtlString> CReferenceVisitor::FindNewName(TextView reference, boo
     // A relative name also has to change when the file itself goes elsewhere, unless both go together.
     if (!isMoved && (!isRelative || folder == GetNameFolder(m_Handler.m_sFileName))) return std::nullopt;
     if (isRelative && IsSameAssetName(ComposeFileName(folder, reference), newName)) return std::nullopt;
-    ++m_RemapReport[CUtlString::CreateFormatted(
-        "&nbsp;&nbsp;&nbsp;&nbsp;Map: %s<br> &nbsp;&nbsp;&nbsp;&nbsp;&nbsp;To: %s<br><br>\n",
-        known->c_str(),
-        newName.c_str())];
+    ++m_RemapReport[FormatHtml(
+        "&nbsp;&nbsp;&nbsp;&nbsp;Map: %s<br> &nbsp;&nbsp;&nbsp;&nbsp;&nbsp;To: %s<br><br>\n", *known, newName)];
     m_bReferencesChanged = true;
     return newName;
 }
@@ -127,7 +126,7 @@ void CReferenceVisitor::ReportTo(CBufferString& out, std::string_view text, std:
         text.remove_prefix(brace);
         const auto* word = std::ranges::find_if(words, [&](auto& row) { return text.starts_with(row.first); });
         const bool isWord = word != std::end(words);
-        out.Append(isWord ? word->second : text.substr(0, 1));
+        out.Append(isWord ? EscapeHtml(word->second) : std::string(text.substr(0, 1)));
         text.remove_prefix(isWord ? word->first.size() : std::min<size_t>(1, text.size()));
     }
 }

@@ -42,6 +42,16 @@ TEST(Fixup, LeadsReferencesToTheNewNames) {
     EXPECT_EQ(result.report, changes + "SAVED c:/content/village/lists/a.kdata\n");
 }
 
+// The report is HTML, where this name would hide all that follows, errors included.
+TEST(Fixup, ShowsNamesAsTheyAreWritten) {
+    const TestWorkspace workspace{{"content/village/a.kdata", "<!--&.tga\n"}, {"content/village/<!--&.tga", ""}};
+    CCopyRename_LoadContext context("a.kdata");
+    FinishLoading(context);
+    const RewriteResult result = RewriteReferences(context, "a.kdata", MoveFiles(context, {{"<!--&.tga", "<b>.tga"}}));
+    EXPECT_NE(result.report.find("Map: &lt;!--&amp;.tga<br>"), result.report.npos) << result.report;
+    EXPECT_NE(result.report.find("To: &lt;b&gt;.tga<br>"), result.report.npos) << result.report;
+}
+
 TEST(Fixup, SaysWhyAFileStaysAsItIs) {
     const TestWorkspace workspace{{"content/village/a.kdata", "b.tga\nmissing.kdata\nbad.kdata\nscene.dds\n"},
                                   {"content/village/b.tga", ""},

@@ -1,5 +1,6 @@
 #include "shiftwell/deletereplace/assetgraphdialog.h"
 
+#include "common/html.h"
 #include "copyrename/assetscache.h"
 #include "copyrename/messagebox.h"
 #include "shiftwell/runs/assetrun.h"
@@ -124,7 +125,7 @@ void CQAssetGraphDialog::ShowGraph(HandlerGraph_t graph, FileOp mark) {
                    QMessageBox::Information,
                    tr("Copy/Move fixup problem:"),
                    QString("<h3>The following file(s) contain references that were not found by the fixup code:<br>%1")
-                       .arg(ReplaceText(problems, "\n", "<br>").c_str()));
+                       .arg(ReplaceText(EscapeHtml(problems), "\n", "<br>").c_str()));
 }
 
 // --- The remap dialog ---

@@ -1,5 +1,6 @@
 #include "shiftwell/deletereplace/deleterun.h"
 
+#include "common/html.h"
 #include "copyrename/handlermap.h"
 #include "copyrename/openreferences.h"
 #include "shiftwell/deletereplace/referrerentries.h"
@@ -72,7 +73,7 @@ static bool CheckEntry(CAssetRun& run, const CopyRenameRequest_t& request, const
     const FileOperation_t deleteFile = [](const auto& settings, const auto& file, CBufferString* report) {
         return DeleteContentFile(settings, file, report, nullptr);
     };
-    run.m_Report.AppendFormat("&nbsp;&nbsp;DELETE: %s<br>\n", entry.sourcePath.c_str());
+    run.m_Report.Append(FormatHtml("&nbsp;&nbsp;DELETE: %s<br>\n", entry.sourcePath));
     return CheckClosed(entry.sourcePath, run.m_Report) && CheckRemapTarget(run, entry) &&
            CheckFileOperation(deleteFile, request, entry, &run.m_Report) && CheckDisk(request, entry, &run.m_Report);
 }
@@ -84,7 +85,7 @@ static bool ReportDanglingReferences(const CCopyRename_Base& handler, CBufferStr
     report.Append("<br>&nbsp;&nbsp;<font color = yellow>WARNING: This delete will result in dangling references in the "
                   "following assets:<br>");
     for (int i = 0; i < std::min(kMaxShown, referrers.Count()); ++i)
-        report.AppendFormat("&nbsp;&nbsp;%s<br>", referrers[i].c_str());
+        report.Append(FormatHtml("&nbsp;&nbsp;%s<br>", referrers[i]));
     if (referrers.Count() > kMaxShown)
         report.AppendFormat("&nbsp;&nbsp;PLUS %d ADDITIONAL REFERENCES<br>", referrers.Count() - kMaxShown);
     report.Append("</font>\n");
@@ -93,12 +94,12 @@ static bool ReportDanglingReferences(const CCopyRename_Base& handler, CBufferStr
 
 static void DeleteFile(CAssetRun& run, const CopyRenameRequest_t& request, const CopyRenameFileEntry_t& entry) {
     CBufferString& report = run.m_Report;
-    report.AppendFormat("&nbsp;&nbsp;DELETE: %s<br>\n", entry.sourcePath.c_str());
+    report.Append(FormatHtml("&nbsp;&nbsp;DELETE: %s<br>\n", entry.sourcePath));
     const bool isRemapped = entry.destinationName != entry.sourceName;
     if (isRemapped)
-        report.AppendFormat("&nbsp;&nbsp;&nbsp;&nbsp;Remap References to: %s<br>\n"
-                            "&nbsp;&nbsp;&nbsp;&nbsp;See above.<br>\n",
-                            entry.destinationName.c_str());
+        report.Append(FormatHtml("&nbsp;&nbsp;&nbsp;&nbsp;Remap References to: %s<br>\n"
+                                 "&nbsp;&nbsp;&nbsp;&nbsp;See above.<br>\n",
+                                 entry.destinationName));
     if (!run.Check(DeleteContentFile(request, entry, &report, request.changelistDescription.c_str()))) return;
     if (isRemapped) run.LeadOpenMaps(entry);
     if (!isRemapped && ReportDanglingReferences(*entry.handler, report)) run.CountWarning();

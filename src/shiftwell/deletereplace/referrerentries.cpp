@@ -1,5 +1,6 @@
 #include "shiftwell/deletereplace/referrerentries.h"
 
+#include "common/html.h"
 #include "copyrename/assetscache.h"
 #include "copyrename/names.h"
 #include "iface/assetsystem.h"
@@ -56,7 +57,7 @@ bool WouldContainItself(TextView file, TextView newReference) {
 }
 
 static void DescribeReferrer(CAssetRun& run, const CopyRenameFileEntry_t& entry) {
-    run.m_Report.AppendFormat("&nbsp;&nbsp;Edit: %s<br>\n", entry.sourceName.c_str());
+    run.m_Report.Append(FormatHtml("&nbsp;&nbsp;Edit: %s<br>\n", entry.sourceName));
 }
 
 bool CheckReferrer(CAssetRun& run, const CopyRenameRequest_t& request, const CopyRenameFileEntry_t& entry) {

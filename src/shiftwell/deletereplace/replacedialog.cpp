@@ -76,7 +76,7 @@ bool CQAssetReplaceDialog::Run(CopyRenameRequest_t& request) {
                        tr("Maps Delayed Update"),
                        tr("<h3>Note: Maps were updated with references to (%1).  The asset browser will still show the "
                           "old references until the maps are compiled.<br>\n  </h3> ")
-                           .arg(GetRootName().c_str()));
+                           .arg(QString(GetRootName().c_str()).toHtmlEscaped()));
     return isOk;
 }
 

@@ -1,5 +1,6 @@
 #include "shiftwell/deletereplace/replacerun.h"
 
+#include "common/html.h"
 #include "copyrename/names.h"
 #include "shiftwell/deletereplace/referrerentries.h"
 #include "shiftwell/runs/assetrun.h"
@@ -35,9 +36,9 @@ static void AddEntries(const CUtlVector<CCopyRename_Base*>& replaced, const Asse
 
 static void DescribeReplaced(CAssetRun& run, const CopyRenameFileEntry_t& entry) {
     CBufferString& report = run.m_Report;
-    report.AppendFormat("&nbsp;&nbsp;Not changing this file: %s<br>\n"
-                        "&nbsp;&nbsp;Replacing references in other files.<br>\n",
-                        entry.sourceName.c_str());
+    report.Append(FormatHtml("&nbsp;&nbsp;Not changing this file: %s<br>\n"
+                             "&nbsp;&nbsp;Replacing references in other files.<br>\n",
+                             entry.sourceName));
     for (const CCopyRename_Base* referrer : GetChangingReferrers(*entry.handler, entry.destinationName, true)) {
         AddReportLine(
             report, ReportLine::Warning, "Keeps its reference, or it would contain itself", referrer->m_sFileName);

@@ -1,5 +1,6 @@
 #include "shiftwell/rename/moveset.h"
 
+#include "common/html.h"
 #include "copyrename/assetscache.h"
 #include "iface/assetsystem.h"
 #include "iface/filesystem.h"
@@ -110,10 +111,9 @@ CUtlString KeepMuchReferencedFiles(const CCopyRename_LoadContext& context) {
         file->m_nFileAction = FileOp::Keep;
         if (named < kNamed && message.size() < kLongEnough) {
             ++named;
-            message +=
-                CUtlString::CreateFormatted("<h3>More than %d references exist for %s. Setting to Keep, not Move.</h3>",
-                                            referrers.Count(),
-                                            K_UnqualifiedFileName(file->m_sFileName).c_str());
+            message += FormatHtml("<h3>More than %d references exist for %s. Setting to Keep, not Move.</h3>",
+                                  referrers.Count(),
+                                  K_UnqualifiedFileName(file->m_sFileName));
         } else {
             ++unnamed;
         }

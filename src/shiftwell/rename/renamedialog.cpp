@@ -89,7 +89,7 @@ CQRenameDialog::CQRenameDialog(const CUtlVector<IAsset*>& assets, bool isMove)
     if (!g_pFullFileSystem->FileExists(assets[0]->GetFilePath(true)))
         ShowNote(tr("Missing content source file"),
                  tr("<h3>Note: The source file for this asset (%1) is missing.<br>\n  </h3> ")
-                     .arg(assets[0]->GetDisplayName())
+                     .arg(QString(assets[0]->GetDisplayName()).toHtmlEscaped())
                      .toStdString());
     PostStep(LoadFiles);
 }
@@ -198,7 +198,7 @@ void CQRenameDialog::DoStep(Step step) {
                      tr("<h3>Note: The following files are in content/core, or materials/default: <br><br>%1<br><br>\n"
                         "They have been set to keep rather than copy or move.<br>\n"
                         "They can be individually set to move or copy if necessary.<br>\n  </h3> ")
-                         .arg(ToQt(std::exchange(m_sCoreFiles, {})))
+                         .arg(ToQt(std::exchange(m_sCoreFiles, {})).toHtmlEscaped())
                          .toStdString());
         break;
     case ComeToFront:

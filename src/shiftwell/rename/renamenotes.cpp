@@ -1,6 +1,7 @@
 #include "shiftwell/rename/renamenotes.h"
 
 #include "common/contentpaths.h"
+#include "common/html.h"
 #include "copyrename/assetscache.h"
 #include "iface/assetsystem.h"
 #include "iface/globals.h"
@@ -18,7 +19,8 @@ CUtlString DescribeBrokenReferences(CCopyRename_Base& root) {
     return std::string(isMap ? "<h4>NOTE: Compiled map can be out of date, in which case some of the warnings may be "
                                "invalid.</h4>"
                              : "") +
-           "<h4>The following file(s) have issues with the fixup code:<br>" + ReplaceText(problems, "\n", "<br>");
+           "<h4>The following file(s) have issues with the fixup code:<br>" +
+           ReplaceText(EscapeHtml(problems), "\n", "<br>");
 }
 
 CUtlString DescribeModMismatch(const CUtlVector<IAsset*>& assets) {
@@ -32,8 +34,7 @@ CUtlString DescribeModMismatch(const CUtlVector<IAsset*>& assets) {
         }
         const auto content = SplitPathAtGameOrContentFolder(source), game = SplitPathAtGameOrContentFolder(compiled);
         if (content && game && content->mod != game->mod)
-            text += CUtlString::CreateFormatted(
-                "<h3>%s in content %s and game %s<h3>", asset->GetName(), content->mod.c_str(), game->mod.c_str());
+            text += FormatHtml("<h3>%s in content %s and game %s<h3>", asset->GetName(), content->mod, game->mod);
     }
     return text;
 }
@@ -50,14 +51,15 @@ CUtlString DescribeMovedReferences(const RenameList& list, int referringFiles) {
             details += "Additional assets have C++ references.  Run Preview for the list.";
             break;
         }
-        details += "<h3><font color = yellow>Asset: " + line.handler->m_sFileName + "<br></font>\n";
+        details += "<h3><font color = yellow>Asset: " + EscapeHtml(line.handler->m_sFileName) + "<br></font>\n";
         details += places.size() == 1
                        ? "There is one code reference that will need to be manually fixed:\n"
                        : CUtlString::CreateFormatted(
                              "There are %d code references that will need to be manually fixed:\n", places.Count());
         details += "</h3><h4>";
         for (const CUtlString& place : places)
-            details += "&nbsp;&nbsp;&nbsp;&nbsp;" + ReplaceText(place, ":", "&nbsp;") + "&nbsp;&nbsp;&nbsp;<br>\n";
+            details +=
+                "&nbsp;&nbsp;&nbsp;&nbsp;" + ReplaceText(EscapeHtml(place), ":", "&nbsp;") + "&nbsp;&nbsp;&nbsp;<br>\n";
         details += "</h4>\n";
     }
 
@@ -84,7 +86,7 @@ CUtlString DescribeUnknownFiles() {
     if (names.empty()) return "";
     CUtlString text = "<font color = yellow>WARNING: Nobody knows what these files refer to, since they can't be "
                       "opened. Their references won't follow:<br>\n";
-    for (int i = 0; i < std::min(kNamed, names.Count()); ++i) text += "&nbsp;&nbsp;" + names[i] + "<br>\n";
+    for (int i = 0; i < std::min(kNamed, names.Count()); ++i) text += "&nbsp;&nbsp;" + EscapeHtml(names[i]) + "<br>\n";
     if (names.Count() > kNamed)
         text += CUtlString::CreateFormatted("&nbsp;&nbsp;and %d others<br>\n", names.Count() - kNamed);
     return text + "</font>";

@@ -1,5 +1,6 @@
 #include "shiftwell/rename/renamerun.h"
 
+#include "common/html.h"
 #include "copyrename/handler.h"
 #include "copyrename/names.h"
 #include "copyrename/openreferences.h"
@@ -217,20 +218,20 @@ private:
         if (IsRemapOnly(entry)) {
             const CUtlVector<CCopyRename_Base*> children = entry.handler->GetDirectChildren();
             if (!children.empty())
-                m_Report.AppendFormat(children.size() == 1
-                                          ? "&nbsp;&nbsp;&nbsp;&nbsp;[Fixup reference to %s]<br>"
-                                          : "&nbsp;&nbsp;&nbsp;&nbsp;[Fixup references to %s and others]<br>",
-                                      children[0]->m_sFileName.c_str());
+                m_Report.Append(FormatHtml(children.size() == 1
+                                               ? "&nbsp;&nbsp;&nbsp;&nbsp;[Fixup reference to %s]<br>"
+                                               : "&nbsp;&nbsp;&nbsp;&nbsp;[Fixup references to %s and others]<br>",
+                                           children[0]->m_sFileName));
         }
         if (entry.bEditOnly) {
-            m_Report.AppendFormat("&nbsp;&nbsp;Edit: %s<br>\n", entry.sourceName.c_str());
+            m_Report.Append(FormatHtml("&nbsp;&nbsp;Edit: %s<br>\n", entry.sourceName));
             return;
         }
         const bool showPaths = IsSameAssetName(entry.sourceName, entry.destinationName);
-        m_Report.AppendFormat("&nbsp;&nbsp;%s: %s<br>&nbsp;&nbsp;&nbsp;&nbsp;To: %s<br>\n",
-                              entry.bMove ? "Move" : "Copy",
-                              (showPaths ? entry.sourcePath : entry.sourceName).c_str(),
-                              (showPaths ? entry.destinationPath : entry.destinationName).c_str());
+        m_Report.Append(FormatHtml("&nbsp;&nbsp;%s: %s<br>&nbsp;&nbsp;&nbsp;&nbsp;To: %s<br>\n",
+                                   entry.bMove ? "Move" : "Copy",
+                                   (showPaths ? entry.sourcePath : entry.sourceName),
+                                   (showPaths ? entry.destinationPath : entry.destinationName)));
     }
 
     void ReportCode(const CopyRenameFileEntry_t& entry) {

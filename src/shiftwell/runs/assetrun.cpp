@@ -1,5 +1,6 @@
 #include "shiftwell/runs/assetrun.h"
 
+#include "common/html.h"
 #include "copyrename/handler.h"
 #include "copyrename/messagebox.h"
 #include "copyrename/names.h"
@@ -121,7 +122,7 @@ bool CAssetRun::CheckFiles(const std::function<bool(const CopyRenameFileEntry_t&
     for (const CopyRenameFileEntry_t& entry : m_Request.entries) {
         if (!ShowProgress("Checking", entry.sourceName, ++number)) return ReportCancel(), false;
         const size_t before = m_Report.size();
-        m_Report.AppendFormat("<br>==>%s<br>", K_UnqualifiedFileName(entry.sourceName).c_str());
+        m_Report.Append(FormatHtml("<br>==>%s<br>", K_UnqualifiedFileName(entry.sourceName)));
         if (check(entry))
             m_Report.resize(before);
         else
@@ -135,7 +136,7 @@ bool CAssetRun::BeginFile(CopyRenameFileEntry_t& entry) {
     if (!ContinueFile("Processing", entry, m_nBegun + 1)) return false;
     ++m_nBegun;
     entry.bProcessed = true;
-    m_Report.AppendFormat("<br>==>%s<br>", K_UnqualifiedFileName(entry.sourceName).c_str());
+    m_Report.Append(FormatHtml("<br>==>%s<br>", K_UnqualifiedFileName(entry.sourceName)));
     return true;
 }
 
@@ -190,8 +191,8 @@ void CAssetRun::CompileFiles() {
             break;
         }
         if (entry.handler->IsContentFileMissing()) {
-            m_Report.AppendFormat("<font color=yellow>Warning: Asset content file does not exist %s.</font><br>\n",
-                                  entry.sourceName.c_str());
+            m_Report.Append(FormatHtml("<font color=yellow>Warning: Asset content file does not exist %s.</font><br>\n",
+                                       entry.sourceName));
             continue;
         }
         const CUtlString& name = entry.bEditOnly ? entry.sourceName : entry.destinationName;
@@ -220,8 +221,8 @@ bool CAssetRun::CompileEntry(const CopyRenameFileEntry_t& entry) {
     }
     const bool isCompiled = asset && asset->GetCompileInfo();
     if (asset && !m_Request.bExecute)
-        m_Report.AppendFormat("<font color=orange>PREVIEW: Would %s</font><br>\n",
-                              isCompiled ? "compile" : "SKIP compile");
+        m_Report.Append(
+            FormatHtml("<font color=orange>PREVIEW: Would %s</font><br>\n", isCompiled ? "compile" : "SKIP compile"));
     else if (isCompiled)
         return CompileForReport(entry.destinationPath, m_Request.changelistDescription, &m_Report);
     else

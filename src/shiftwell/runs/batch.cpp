@@ -1,5 +1,6 @@
 #include "shiftwell/runs/batch.h"
 
+#include "common/html.h"
 #include "iface/assetsystem.h"
 #include "iface/filesystem.h"
 #include "iface/globals.h"
@@ -24,18 +25,18 @@ static void FixupKV3ResourceReferences(const CopyRenameBatch_t& batch, KeyValues
         for (const CopyRenameFileBase_t& entry : batch.entries) {
             if (entry.sourceName != reference) continue;
             it.Current()->SetString(entry.destinationName, type);
-            report->AppendFormat(
-                " - Fixed-up reference: '%s' -> '%s'<br>\n", entry.sourceName.c_str(), entry.destinationName.c_str());
+            report->Append(
+                FormatHtml(" - Fixed-up reference: '%s' -> '%s'<br>\n", entry.sourceName, entry.destinationName));
         }
     }
 }
 
 static bool FixupKpcfReferences(const CopyRenameBatch_t& batch, const char* file, CBufferString* report) {
     const auto fail = [&](const std::string& problem) {
-        report->AppendFormat("<font color=red>ERROR: %s.</font><br>\n", problem.c_str());
+        report->Append(FormatHtml("<font color=red>ERROR: %s.</font><br>\n", problem));
         return false;
     };
-    report->AppendFormat("Fixing up references in KPCF file:<br>%s<br><br>\n", file);
+    report->Append(FormatHtml("Fixing up references in KPCF file:<br>%s<br><br>\n", file));
     CUtlBuffer data;
     if (!g_pFullFileSystem->ReadFile(file, nullptr, data)) return fail("Failed to read file");
 
@@ -60,14 +61,13 @@ static bool FixupFile(const CopyRenameBatch_t& batch, const CUtlString& path, Co
     const std::string extension = GetFileExtension(path);
     const auto* row = std::ranges::find_if(kFixups, [&](const auto& r) { return r.extension == extension; });
     if (row == std::end(kFixups)) {
-        result.report->AppendFormat("WARNING: Could not fixup destination file '%s' - unhandled extension '%s'.<br>\n",
-                                    path.c_str(),
-                                    extension.c_str());
+        result.report->Append(FormatHtml(
+            "WARNING: Could not fixup destination file '%s' - unhandled extension '%s'.<br>\n", path, extension));
         return false;
     }
     if (!batch.bExecute)
-        result.report->AppendFormat("<font color = orange>PREVIEW: Fix up references for file:<br>%s<br></font>\n",
-                                    path.c_str());
+        result.report->Append(
+            FormatHtml("<font color = orange>PREVIEW: Fix up references for file:<br>%s<br></font>\n", path));
     else if (!row->fixup(batch, path.c_str(), result.report))
         return false;
     ++result.nFixedUp;
@@ -117,8 +117,8 @@ static void CopyFiles(const CopyRenameBatch_t& batch, CopyRenameResult_t& result
     for (int i = 0; i < batch.entries.Count(); ++i) {
         const CopyRenameFileBase_t& entry = batch.entries[i];
         if (i > 0) result.report->Append("<hr>");
-        result.report->AppendFormat(
-            "From: %s<br>&nbsp;&nbsp;To: %s<br><br>\n", entry.sourceName.c_str(), entry.destinationName.c_str());
+        result.report->Append(
+            FormatHtml("From: %s<br>&nbsp;&nbsp;To: %s<br><br>\n", entry.sourceName, entry.destinationName));
         if (copy(i)) {
             result.bSuccess &= FixupFile(batch, entry.destinationPath, result);
         } else {

@@ -1,5 +1,6 @@
 #include "shiftwell/runs/codereferences.h"
 
+#include "common/html.h"
 #include "copyrename/names.h"
 #include "iface/application.h"
 #include "iface/globals.h"
@@ -85,15 +86,15 @@ CUtlVector<CUtlString> FindCodeReferences(TextView assetName) {
 int ReportCodeReferences(CBufferString& report, const char* action, TextView assetName, const char* needsFix) {
     const CUtlVector<CUtlString> places = FindCodeReferences(assetName);
     if (places.empty()) return 0;
-    report.AppendFormat("<br><font color = yellow>WARNING: %s %s<br>\n", action, std::string(assetName).c_str());
+    report.Append(FormatHtml("<br><font color = yellow>WARNING: %s %s<br>\n", action, assetName));
     if (places.size() == 1)
-        report.AppendFormat("&nbsp;&nbsp;There is one code reference that %s need to be manually fixed:<br>\n",
-                            needsFix);
+        report.Append(
+            FormatHtml("&nbsp;&nbsp;There is one code reference that %s need to be manually fixed:<br>\n", needsFix));
     else
-        report.AppendFormat("&nbsp;&nbsp;There are %d code references that %s need to be manually fixed:<br>\n",
-                            places.Count(),
-                            needsFix);
-    for (const CUtlString& place : places) report.AppendFormat("&nbsp;&nbsp;&nbsp;&nbsp;%s<br>\n", place.c_str());
+        report.Append(FormatHtml("&nbsp;&nbsp;There are %d code references that %s need to be manually fixed:<br>\n",
+                                 places.Count(),
+                                 needsFix));
+    for (const CUtlString& place : places) report.Append(FormatHtml("&nbsp;&nbsp;&nbsp;&nbsp;%s<br>\n", place));
     report.Append("<br></font>\n");
     return places.Count();
 }
@@ -108,9 +109,9 @@ bool AreCodeReferencesKnown() { return !FindMissingTool(); }
 bool ReportMissingTools(CBufferString& report) {
     const char* problem = FindMissingTool();
     if (problem)
-        report.AppendFormat(
-            "<br><font color = yellow>WARNING: %s, so it isn't known whether the game's code refers to the "
-            "files.<br></font>\n",
-            problem);
+        report.Append(
+            FormatHtml("<br><font color = yellow>WARNING: %s, so it isn't known whether the game's code refers to the "
+                       "files.<br></font>\n",
+                       problem));
     return problem != nullptr;
 }

@@ -1,9 +1,9 @@
 #include "shiftwell/runs/compile.h"
 
+#include "common/html.h"
 #include "iface/globals.h"
 #include "iface/resourcecompiler.h"
 #include "morv0/logging.h"
-#include "shiftwell/runs/report.h"
 
 namespace {
 

@@ -1,5 +1,6 @@
 // Fills the same list as the copy and move window, from plain names.
 
+#include "common/html.h"
 #include "copyrename/assetscache.h"
 #include "copyrename/loadcontext.h"
 #include "copyrename/names.h"
@@ -26,9 +27,9 @@ RenameList ListFiles(Files files, CCopyRename_LoadContext& context, CBufferStrin
     for (const CopyRenameFileBase_t& file : files) {
         CCopyRename_Base* handler = context.FindHandler(file.sourceName);
         if (handler->IsContentFileMissing()) {
-            report.AppendFormat(
+            report.Append(FormatHtml(
                 "<font color = yellow>&nbsp;&nbsp;WARNING: Asset content file does not exist %s<br></font>\n",
-                file.sourceName.c_str());
+                file.sourceName));
             continue;
         }
         handler->m_nFileAction = file.bMove ? FileOp::Move : FileOp::Copy;
@@ -166,7 +167,7 @@ std::string FindSecondMove(Files files) {
 
 void FailBatch(CopyRenameResult_t& result, const std::string& problem) {
     result.bSuccess = false;
-    result.report->Append("<font color=red>ERROR: " + problem + "</font><br>\n");
+    result.report->Append("<font color=red>ERROR: " + EscapeHtml(problem) + "</font><br>\n");
 }
 
 bool CheckDestinationPaths(const CopyRenameBatch_t& batch, CopyRenameResult_t& result) {

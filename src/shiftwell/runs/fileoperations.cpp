@@ -1,6 +1,7 @@
 #include "shiftwell/runs/fileoperations.h"
 
 #include "common/contentpaths.h"
+#include "common/html.h"
 #include "iface/assetsystem.h"
 #include "iface/filesystem.h"
 #include "iface/globals.h"
@@ -268,9 +269,10 @@ bool RemoveMovedFile(const CopyRenameSettings_t& settings, const CopyRenameFileB
         AddReportLine(
             *report, Preview, settings.bUsePerforce ? "P4 delete of source" : "Non-P4 recycle of source", path);
         if (settings.bUsePerforce && !before.gameFile.empty())
-            report->AppendFormat("<br><font color = orange>PREVIEW: \n P4 delete of game file:<br>&nbsp;&nbsp;%s<br>"
-                                 "</font>\n",
-                                 before.gameFile.c_str());
+            report->Append(
+                FormatHtml("<br><font color = orange>PREVIEW: \n P4 delete of game file:<br>&nbsp;&nbsp;%s<br>"
+                           "</font>\n",
+                           before.gameFile));
         return true;
     }
     if (!Exists(destination)) return Fail(report, "Source is kept, since its copy has disappeared", destination);

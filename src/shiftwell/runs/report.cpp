@@ -1,5 +1,7 @@
 #include "shiftwell/runs/report.h"
 
+#include "common/html.h"
+
 namespace {
 
 struct LineForm {
@@ -16,35 +18,16 @@ constexpr LineForm kForms[] = {
 } // namespace
 
 void AddReportLine(CBufferString& report, ReportLine kind, TextView message, TextView path) {
-    for (std::string_view part : {std::string_view(kForms[int(kind)].begin),
-                                  std::string_view(message),
-                                  std::string_view(":<br>&nbsp;&nbsp;"),
-                                  std::string_view(path),
-                                  std::string_view("<br></font>\n")})
-        report.Append(part);
+    report.Append(kForms[int(kind)].begin);
+    report.Append(message);
+    report.Append(FormatHtml(":<br>&nbsp;&nbsp;%s<br></font>\n", path));
 }
 
 void AddReportLine(CBufferString& report, ReportLine kind, TextView message, TextView from, TextView to) {
     const LineForm& form = kForms[int(kind)];
-    report.AppendFormat("%s%s:<br>%sFrom: %s<br>&nbsp;&nbsp;&nbsp;&nbsp;To: %s<br></font>\n",
-                        form.begin,
-                        std::string(message).c_str(),
-                        form.fromIndent,
-                        std::string(from).c_str(),
-                        std::string(to).c_str());
-}
-
-std::string EscapeHtml(TextView text) {
-    std::string html;
-    for (char c : text) {
-        if (c == '<')
-            html += "&lt;";
-        else if (c == '>')
-            html += "&gt;";
-        else if (c == '&')
-            html += "&amp;";
-        else
-            html += c;
-    }
-    return html;
+    report.Append(form.begin);
+    report.Append(message);
+    report.Append(":<br>");
+    report.Append(form.fromIndent);
+    report.Append(FormatHtml("From: %s<br>&nbsp;&nbsp;&nbsp;&nbsp;To: %s<br></font>\n", from, to));
 }

@@ -9,6 +9,3 @@ enum class ReportLine { Success, Preview, Warning, Error };
 //     c:/content/village/materials/plaster.kmat
 void AddReportLine(CBufferString& report, ReportLine kind, TextView message, TextView path);
 void AddReportLine(CBufferString& report, ReportLine kind, TextView message, TextView from, TextView to);
-
-// For text that comes from elsewhere, such as a compiler's log: '<' and '&' are shown and not obeyed.
-std::string EscapeHtml(TextView text);

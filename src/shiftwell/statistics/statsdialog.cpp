@@ -122,11 +122,11 @@ void CQAssetStatsDialog::Begin() {
     }
     const char* path = m_pAsset->GetFilePath(true);
     if (!*path || !g_pFullFileSystem->FileExists(path))
-        ShowMessageBox(
-            this,
-            QMessageBox::Information,
-            tr("Missing content source file"),
-            tr("<h3>Note: The source file for this asset (%1) is missing.<br>\n  </h3> ").arg(m_pAsset->GetName()));
+        ShowMessageBox(this,
+                       QMessageBox::Information,
+                       tr("Missing content source file"),
+                       tr("<h3>Note: The source file for this asset (%1) is missing.<br>\n  </h3> ")
+                           .arg(QString(m_pAsset->GetName()).toHtmlEscaped()));
     if (!IsHostGone()) LoadStep();
 }
 

@@ -1,5 +1,6 @@
 #include "shiftwell/usage/fullassettree.h"
 
+#include "common/html.h"
 #include "copyrename/progress.h"
 #include "iface/assetsystem.h"
 #include "iface/filesystem.h"
@@ -93,9 +94,9 @@ public:
         : m_GetCounts(std::move(getCounts)) {}
 
     CBufferString Write(const AssetTreeNode_t& root) {
-        m_Text.AppendFormat("<h2>Folder report for all assets (less pattern Excluded files) %s</h2>"
-                            "<h3>Asset folders with NO referenced assets:</h3>",
-                            Counts(root).c_str());
+        m_Text.Append(FormatHtml("<h2>Folder report for all assets (less pattern Excluded files) %s</h2>"
+                                 "<h3>Asset folders with NO referenced assets:</h3>",
+                                 Counts(root)));
         AddFolder(root, false, 0, false);
         m_Text.Append("<h3>Candidate Sorted Asset folders with NO referenced assets:</h3>");
         AddCandidates();
@@ -131,14 +132,12 @@ private:
         if (isMute) return size;
         if (muteChildren) {
             Indent(depth + 1);
-            m_Text.AppendFormat("Mute %s<br>", Path(folder).c_str());
+            m_Text.Append(FormatHtml("Mute %s<br>", Path(folder)));
         }
         if (folder.sums[kAll].size > 1 << 20) {
             Indent(depth);
-            m_Text.AppendFormat("%s total:%s - %s<br>",
-                                Path(folder).c_str(),
-                                K_PrettifyMem(size, 1, false).c_str(),
-                                Counts(folder).c_str());
+            m_Text.Append(
+                FormatHtml("%s total:%s - %s<br>", Path(folder), K_PrettifyMem(size, 1, false), Counts(folder)));
         }
         return size;
     }
@@ -148,10 +147,7 @@ private:
         std::ranges::stable_sort(m_Candidates, std::greater(), [](auto* folder) { return folder->sums[kAll].size; });
         for (const AssetTreeNode_t* folder : m_Candidates) {
             const double size = folder->sums[kAll].size;
-            m_Text.AppendFormat("%s : %s %s<br>",
-                                Path(*folder).c_str(),
-                                K_PrettifyMem(size, 1, false).c_str(),
-                                Counts(*folder).c_str());
+            m_Text.Append(FormatHtml("%s : %s %s<br>", Path(*folder), K_PrettifyMem(size, 1, false), Counts(*folder)));
             if (size < kWorthIt) break;
         }
     }
