@@ -1,6 +1,6 @@
 #pragma once
-// Until the end of the scope, the ids of new elements follow from this one and from their order, unless somebody has them
-// already. What is made anew for each file so is the same in all of them:
+// Until the end of the scope, the ids of new elements follow from this one and from their order, unless somebody has
+// them already. What is made anew for each file so is the same in all of them:
 //
 //     const CDmDerivedIds ids(node.GetId());
 //     node.PreSaveToFile();

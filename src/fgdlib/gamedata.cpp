@@ -1,5 +1,7 @@
 #include "fgdlib/gamedata.h"
 
+#include "fgdlib/family.h"
+
 #include <algorithm>
 
 // --- Types ----------------------------------------------------------------------------------------------
@@ -141,9 +143,7 @@ CFGDVariable* CFGDClass::FindVariable(TextView name) const {
 }
 
 const CFGDClass* CFGDClass::FindVariableOwner(TextView name) const {
-    for (const CFGDClass* base : m_Bases)
-        if (const CFGDClass* owner = base->FindVariableOwner(name)) return owner;
-    return FindVariable(name) ? this : nullptr;
+    return FindInFamily(*this, [&](const CFGDClass& fgdClass) { return fgdClass.FindVariable(name) != nullptr; });
 }
 
 bool CFGDClass::AddVariable(CFGDVariable& variable) {
@@ -169,8 +169,7 @@ bool CFGDClass::AddVariable(CFGDVariable& variable) {
 }
 
 bool CFGDClass::DerivesFrom(const CFGDClass& other) const {
-    return this == &other ||
-           std::ranges::any_of(m_Bases, [&](const CFGDClass* base) { return base->DerivesFrom(other); });
+    return FindInFamily(*this, [&](const CFGDClass& fgdClass) { return &fgdClass == &other; });
 }
 
 bool CFGDClass::HasTag(TextView tag) const {

@@ -73,6 +73,13 @@ TEST_F(GameData, TheFirstBaseDeclaresAKey) {
     for (CFGDClass* fgdClass : {&m_Class, &b}) fgdClass->AddVariable(speed);
     EXPECT_EQ(m_Class.FindVariableOwner("Speed"), &b);
     EXPECT_EQ(m_Class.FindVariableOwner("height"), nullptr);
+    for (int i = 0; i < 60; ++i) { // each has both of the last two, so that there are 2^60 ways to the first
+        CFGDClass &left = m_Data.CreateClass("left"), &right = m_Data.CreateClass("right");
+        left.m_Bases = right.m_Bases = m_Class.m_Bases;
+        m_Class.m_Bases = {&left, &right};
+    }
+    EXPECT_EQ(m_Class.FindVariableOwner("speed"), &b);
+    EXPECT_EQ(m_Class.FindVariableOwner("height"), nullptr);
     EXPECT_EQ(m_Data.FindClass("prop_cart"), &m_Class);
     EXPECT_EQ(m_Data.FindClass("Prop_Cart"), nullptr);
 }

@@ -1,5 +1,6 @@
 #include "mapdoc/entitymodels/posedbones.h"
 
+#include "fgdlib/family.h"
 #include "mapdoc/gamedata/gamedatanode.h"
 
 #include <algorithm>
@@ -9,8 +10,8 @@ bool CanPoseBones(const CMapGameDataNode& entity) {
 }
 
 bool CanPoseBones(const CFGDClass& gameClass) {
-    return K_stricmp_fast(gameClass.m_Name, "PosableSkeleton") == 0 ||
-           std::ranges::any_of(gameClass.m_Bases, [](const CFGDClass* base) { return CanPoseBones(*base); });
+    return FindInFamily(gameClass,
+                        [](const CFGDClass& asked) { return K_stricmp_fast(asked.m_Name, "PosableSkeleton") == 0; });
 }
 
 std::vector<MapBone_t> GetPosedBones(const CMapGameDataNode& entity) {

@@ -3,6 +3,7 @@
 #include "mapdoc/gamedata/gamedatanode.h"
 
 #include "entity2/keyvalues.h"
+#include "fgdlib/family.h"
 #include "iface/assetsystem.h"
 #include "iface/globals.h"
 #include "mapdoc/editoroptions.h"
@@ -245,11 +246,9 @@ void CMapGameDataNode::RefreshAfterLoadOrUndo() {
 
 bool CMapGameDataNode::GameClassMatches(const char* pattern, bool orBase) const {
     if (K_CompareNameWithWildcards(pattern, GetGameClassName()) == 0) return true;
-    const auto matches = [&](auto& self, const CFGDClass& fgdClass) -> bool {
-        return K_CompareNameWithWildcards(pattern, fgdClass.m_Name) == 0 ||
-               std::ranges::any_of(fgdClass.m_Bases, [&](const CFGDClass* base) { return self(self, *base); });
-    };
-    return orBase && m_pClass && matches(matches, *m_pClass);
+    return orBase && m_pClass && FindInFamily(*m_pClass, [pattern](const CFGDClass& fgdClass) {
+               return K_CompareNameWithWildcards(pattern, fgdClass.m_Name) == 0;
+           });
 }
 
 // --- Reading keys ---------------------------------------------------------------------------------------

@@ -1,5 +1,6 @@
 #include "mapdoc/mesh/surfacecollision.h"
 
+#include "fgdlib/family.h"
 #include "fgdlib/gamedata.h"
 #include "iface/globals.h"
 #include "iface/materialsystem.h"
@@ -80,12 +81,11 @@ bool SurfaceCollision_t::operator==(const SurfaceCollision_t& other) const {
 }
 
 void ApplyEntityClass(const CFGDClass& entityClass, bool isSimulated, CollisionAttributes_t& attributes) {
-    const auto canFall = [](auto& self, const CFGDClass& tested) -> bool {
-        return K_stricmp_fast(tested.m_Name, "BasePhysicsSimulated") == 0 ||
-               std::ranges::any_of(tested.m_Bases, [&](const CFGDClass* base) { return self(self, *base); });
-    };
+    const bool canFall = FindInFamily(entityClass, [](const CFGDClass& tested) {
+        return K_stricmp_fast(tested.m_Name, "BasePhysicsSimulated") == 0;
+    });
     const bool isStaticProp = entityClass.m_Metadata.GetMemberBool("static_prop");
-    if ((entityClass.m_nType != FGDCLASS_SOLID && (!isStaticProp || isSimulated)) || canFall(canFall, entityClass))
+    if ((entityClass.m_nType != FGDCLASS_SOLID && (!isStaticProp || isSimulated)) || canFall)
         attributes.interactWith |= kWhatMoves;
     const CUtlStringToken group(entityClass.m_Metadata.GetMemberString("collision_group"));
     if (const int found = group.m_nHashCode ? g_pPhysics->FindCollisionGroup(group) : -1; found >= 0)
