@@ -149,6 +149,7 @@ void CNavEditMesh::SetAreaVertices(NavEditAreaHandle_t area, const Corners& corn
 }
 
 void CNavEditMesh::RotateAreaSides(NavEditAreaHandle_t handle, int quadrant) {
+    CNavEditMeshChangeScope change(this, "RotateAreaSides");
     if (!m_Areas.IsValid(handle)) return;
     Area& area = m_Areas[handle];
     if (quadrant >= 1 && quadrant <= 3) {

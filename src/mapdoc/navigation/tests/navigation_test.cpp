@@ -56,6 +56,17 @@ TEST_F(NavigationTest, EditsConnectNeighborsAndCanBeUndone) {
     EXPECT_EQ(node->GetMesh().GetAreaCount(), 3);
     EXPECT_EQ(node->GetPreview().areas.vertices[0].color, Color(110, 151, 248, 184));
 
+    const NavEditConnectionHandle_t connection = node->GetMesh().GetAllConnectionHandles()[0];
+    const int side = node->GetMesh().GetConnectionSide(connection);
+    {
+        const CUndoScope undo("Turn");
+        for (const NavEditAreaHandle_t area : node->GetMesh().GetAllAreaHandles())
+            node->GetMesh().RotateAreaSides(area, 1);
+    }
+    EXPECT_NE(node->GetMesh().GetConnectionSide(connection), side);
+    g_pDataModel->Undo();
+    EXPECT_EQ(node->GetMesh().GetConnectionSide(connection), side);
+
     SaveText(m_Map, "maps/copy.kmap");
     EXPECT_EQ(node->m_NavMeshData.Get(), nullptr);
     CMapDoc loaded;
