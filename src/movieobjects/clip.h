@@ -77,7 +77,7 @@ class CDmeClip : public CDmElement {
     // scale of 0 can't be taken out and changes nothing.
     virtual void BakeTimeScale(bool recursive);
     virtual void BakeTimeOffset(bool recursive);
-    void SetTimeOffsetKeepingSubClips(DmeTime_t offset);
+    void SetTimeOffsetKeepingSubClips(DmeTime_t offset); // keys and bookmarks don't keep theirs
 
 protected:
     // What a clip has in its own time beside other clips.
