@@ -44,6 +44,7 @@ void CUndoFlattenLayers::Capture(const CDmeLog& log) {
     const CDmeLogLayer* base = log.GetLayer(m_nBaseLayer);
     if (!base) return;
     m_pBaseKeys = base->CreateSampleData();
+    WithLayer(*base, [this](const auto& layer) { m_BaseCompressed = layer.m_Compressed; });
     m_bBaseLeftInfinite = base->m_bLeftInfinite;
     m_bBaseRightInfinite = base->m_bRightInfinite;
     m_RemovedLayers.assign(log.m_Layers.begin() + m_nBaseLayer + 1, log.m_Layers.end());
@@ -57,6 +58,11 @@ void CUndoFlattenLayers::Undo() {
     if (!base || log->GetTopLayerIndex() != m_nBaseLayer) return;
     if (!CanChange(*log->m_Layers.GetAttribute()) || !base->CanChangeKeys()) return;
     base->ApplySampleData(m_pBaseKeys);
+    WithLayer(*base, [this](auto& layer) {
+        if (m_BaseCompressed.empty()) return;
+        layer.m_Compressed = m_BaseCompressed;
+        layer.m_Values.RemoveAll();
+    });
     base->m_bLeftInfinite = m_bBaseLeftInfinite;
     base->m_bRightInfinite = m_bBaseRightInfinite;
     for (const CDmUndoRef& layer : m_RemovedLayers) log->m_Layers.AddToTail(layer);

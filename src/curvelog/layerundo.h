@@ -49,5 +49,6 @@ private:
     const int m_nFlags, m_nBaseLayer;
     std::vector<CDmUndoRef> m_RemovedLayers; // the lowest first
     std::unique_ptr<CLogLayerSampleData> m_pBaseKeys;
+    CUtlBinaryBlock m_BaseCompressed; // their values, if the layer had them so
     bool m_bBaseLeftInfinite = false, m_bBaseRightInfinite = false;
 };

@@ -67,6 +67,7 @@ TEST_F(LogTest, FlatteningIsUndone) {
         g_pDmElementFramework->BeginEdit();
         EXPECT_EQ(log->m_Layers.Get(), layers);
         EXPECT_EQ(KeysOf(*log->GetLayer(1)), before);
+        EXPECT_TRUE(log->GetLayer(1)->IsCompressed());
         EXPECT_FALSE(log->GetLayer(1)->m_bRightInfinite);
         ASSERT_TRUE(log->GetLayer(2));
         EXPECT_EQ(log->GetLayer(2)->GetKeyCount(), 1);
