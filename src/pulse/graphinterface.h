@@ -118,8 +118,9 @@ public:
     virtual void SetObserver(IPulseInstanceObserver* observer) = 0; // null for none
 
     // With a saved game: the first leaves the graph running, and the second goes on from there, with the graph that the
-    // state names. It answers whether that runs; one that had ended stays so. The services (pulse/savedstate.h)
-    // translate times and entity handles, which stay as they are without them.
+    // state names. It answers whether that runs; one that had ended stays so. Hosts save between calls of the graph: of
+    // a script that runs just then, the rest is lost. The services (pulse/savedstate.h) translate times and entity
+    // handles, which stay as they are without them.
     virtual void SaveState(KeyValues3& savedState, IPulseInstanceSaveAPI* api = nullptr) const = 0;
     virtual bool LoadState(const KeyValues3& savedState, IPulseInstanceLoadAPI* api = nullptr) = 0;
 };
