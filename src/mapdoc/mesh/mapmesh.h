@@ -243,10 +243,10 @@ public:
     void RefreshAfterLoadOrUndo() override;
 
 protected:
+    void OnMeshBeginChange(CPolygonMeshChangeScope& change) override;
     void OnMeshChangeComplete(CPolygonMeshChangeScope& change) override;
 
 private:
-    void OnMeshBeginChange(CPolygonMeshChangeScope& change) override;
     void OnMeshMaterialsChanged() override;
 
     bool HasUnreadableMesh() const;

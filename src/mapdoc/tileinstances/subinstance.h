@@ -21,6 +21,12 @@ public:
     // and what belongs to it looks the same wherever the owner is seen.
     void SetOwner(DmElementHandle_t owner, int set, int item);
 
+    // Nothing is seen where a proxy has chosen nothing.
+    void Render(CToolRenderContext&) override {}
+    void HitTestOwnContent(CHitTestQuery&, const matrix3x4_t&) override {}
+    void ComputeOwnBounds(AABB_t& world, AABB_t& local) const override {
+        if (GetTarget()) CMapInstance::ComputeOwnBounds(world, local);
+    }
     void AddInstanceContentBounds(AABB_t& full) const override;
     CMapNode* GetSeenParent() const override;
     void TakeHit(HitTestResult_t& hit) override;

@@ -6,9 +6,11 @@
 #include "mapdoc/mapfilemanager.h"
 #include "mapdoc/mesh/meshfaces.h"
 #include "mapdoc/mesh/meshmerge.h"
+#include "mapdoc/mesh/meshtexturing.h"
 #include "mapdoc/resources.h"
 #include "mapdoc/tiles/tile.h"
 #include "mapdoc/worldraytrace.h"
+#include "polygonmesh/texcoords.h"
 
 CLASS(CMapTileMesh, CMapMesh, .label = "Tile Mesh", .metadata = {{"attribute_base", "CMapNode"}})
 
@@ -290,27 +292,13 @@ void CMapTileMesh::ApplyMaterialSet(const TileMeshFace_t& face, const CTileInsta
 
 // --- The mesh changes -----------------------------------------------------------------------------------
 
-class CMapTileMesh::CMeshListener final : public ::ITolmerMeshChangeListener {
-public:
-    explicit CMeshListener(CMapTileMesh& node) : m_Node(node) {}
-    void OnMeshBeginChange(CPolygonMeshChangeScope&) override { m_FacesBefore = m_Node.m_Mesh.GetAllFaces(); }
-    void OnMeshChangeComplete(CPolygonMeshChangeScope& change) override {
-        if (!change.GetRemovedFaces().empty()) m_Node.RenameStoredPlaces(m_FacesBefore);
-        m_Node.OnFacesChanged(change);
-    }
-    void OnMeshMaterialsChanged() override {}
-
-private:
-    CMapTileMesh& m_Node;
-    CUtlVector<FaceHandle_t> m_FacesBefore;
-};
-
-CMapTileMesh::CMapTileMesh() : m_pListener(std::make_unique<CMeshListener>(*this)) {
-    m_Mesh.AddListener(m_pListener.get());
+void CMapTileMesh::OnMeshBeginChange(CPolygonMeshChangeScope& change) {
+    CMapMesh::OnMeshBeginChange(change);
+    m_FacesBefore = m_Mesh.GetAllFaces();
 }
-CMapTileMesh::~CMapTileMesh() { m_Mesh.RemoveListener(m_pListener.get()); }
 
-void CMapTileMesh::OnFacesChanged(const CPolygonMeshChangeScope& change) {
+void CMapTileMesh::OnMeshChangeComplete(CPolygonMeshChangeScope& change) {
+    if (!change.GetRemovedFaces().empty()) RenameStoredPlaces(m_FacesBefore);
     std::vector<FaceHandle_t> made;
     for (const auto& [face, source] : change.GetFaceOrigins()) {
         const auto data = m_Faces.find(source);
@@ -325,14 +313,16 @@ void CMapTileMesh::OnFacesChanged(const CPolygonMeshChangeScope& change) {
         m_Faces.erase(face);
         m_SelectedFaces.erase(face);
     }
+    CMapMesh::OnMeshChangeComplete(change); // tiles lie along the textures that the faces have now
     for (const FaceHandle_t face : change.CollectChangedFaces(MAPFACE_FLAGS))
         if (const auto tiles = m_Tiles.find(face); tiles != m_Tiles.end())
             tiles->second.SetVisible(AreTilesVisible(face));
     // What changes at a face may matter to those around it.
     std::vector<FaceHandle_t> touched;
     std::unordered_set<FaceHandle_t> seen(made.begin(), made.end());
+    const auto retextured = int32_t(GetTextureCoordinateSetChangeFlags(kAllTexcoordSets));
     for (const FaceHandle_t face :
-         change.CollectChangedFaces(MESH_FACE_RESHAPED | MESH_FACE_ADDED | MESH_FACE_MIRRORED)) {
+         change.CollectChangedFaces(MESH_FACE_RESHAPED | MESH_FACE_ADDED | MESH_FACE_MIRRORED | retextured)) {
         if (!m_Mesh.IsValid(face)) continue;
         for (const HalfEdgeHandle_t edge : m_Mesh.Loop(face))
             for (const FaceHandle_t near : m_Mesh.GetFacesConnectedToVertex(m_Mesh.GetHalfEdgeVertex(edge)))

@@ -69,9 +69,6 @@ private:
 
 class CMapTileMesh : public CMapMesh, public IMapTileOwner {
 public:
-    CMapTileMesh();
-    ~CMapTileMesh() override;
-
 #define TILE_SET_FILE(i)                                                                                               \
     PROP(CUtlString,                                                                                                   \
          "Tile Set File " #i,                                                                                          \
@@ -168,8 +165,8 @@ public:
     void PrepareForCompile() override; // puts copies beside the mesh in place of the tiles
 
 private:
-    class CMeshListener;
-    void OnFacesChanged(const CPolygonMeshChangeScope& change);
+    void OnMeshBeginChange(CPolygonMeshChangeScope& change) override;
+    void OnMeshChangeComplete(CPolygonMeshChangeScope& change) override;
     CMapTileObject* GetTileObject(int index) const;
     CMapTileSet* GetTileSet(int index) const;
     // Shows what was chosen, as far as the tile set has it now. Edits choose anew where they have to.
@@ -192,9 +189,9 @@ private:
     std::unordered_set<FaceHandle_t> m_SelectedFaces;
     std::vector<std::unique_ptr<CTileSetMapUse>> m_TileSetMaps; // while it is in a document
     CTileWorld m_TileWorld;
-    matrix3x4_t m_PlacedAt;   // where the node was when its tiles were placed
-    bool m_bIsInTile = false; // itself, which decides about the maps that it can use
-    std::unique_ptr<CMeshListener> m_pListener;
+    matrix3x4_t m_PlacedAt;                 // where the node was when its tiles were placed
+    bool m_bIsInTile = false;               // itself, which decides about the maps that it can use
+    CUtlVector<FaceHandle_t> m_FacesBefore; // the change that is under way
 };
 
 // Of older maps: meshes with the data of their faces beside them. They become tile meshes when an editor opens the map.

@@ -49,6 +49,12 @@ struct EditsTest : MapDocTest {
         EXPECT_TRUE(tiles.NewMap("maps/tiles0.kmap"));
         for (const char* set : {"base", "Ground"}) {
             auto* tileSet = tiles.CreateNode<CMapTileSet>(set);
+            for (const char* name : {"height", "path"}) { // of the ground
+                auto* property = g_pDataModel->CreateElement<CTileSetProperty>(name, tileSet->GetFileId());
+                property->m_nComponentTypeFlags = TILE_CORNERS | TILE_EDGES;
+                property->m_Values.AddToTail(g_pDataModel->GetSymbol("*"));
+                tileSet->m_Properties.AddToTail(property->GetHandle());
+            }
             for (const char* name : {"brick", "stone", "grass"})
                 tiles.CreateNode<CMapNode>("part", tiles.CreateNode<CMapTile>(name, tileSet));
         }
@@ -57,7 +63,8 @@ struct EditsTest : MapDocTest {
 
     int Pick(int count) { return random.RandomInt(0, count - 1); }
     CMapNode& PickNode() {
-        const CUtlVector<CMapNode*> nodes = m_Map.GetWorld()->GetAllChildren();
+        CUtlVector<CMapNode*> nodes = m_Map.GetWorld()->GetAllChildren(MAPWALK_SKIP_WORLDS);
+        std::erase_if(nodes, [](CMapNode* node) { return ElementCast<CMapTileObject>(node); }); // nobody selects them
         return nodes.empty() ? *m_Map.GetWorld() : *nodes[Pick(nodes.Count())];
     }
     Vector PickPlace() { return Vector(float(Pick(900)), float(Pick(900)), 7) / 3; }

@@ -292,6 +292,33 @@ TEST_F(TileMeshTest, TilesAreAsHighAsTheyAreScaled) {
     }
 }
 
+TEST_F(TileMeshTest, TilesLieTheSameWayAfterAnEditAndAfterLoading) {
+    const auto describe = [](const CMapDoc& map) {
+        const auto* mesh = map.GetWorld()->GetAllChildrenOfType<CMapTileMesh>(MAPWALK_SKIP_WORLDS)[0];
+        std::vector<Vector> corners;
+        for (const FaceHandle_t face : mesh->GetPolyMesh().GetAllFaces())
+            for (const auto& corner : mesh->GetTiles(face)->GetNodes()[0]->GetDeformation()->frame.corners)
+                corners.push_back(corner.origin);
+        return corners;
+    };
+    {
+        const CUndoScope undo("Create");
+        MakeMesh(m_Map, 2)->SetTileSetFile(0, "maps/tiles.kmap");
+    }
+    CMapDoc loaded, again;
+    ASSERT_TRUE(m_Map.SaveMapFile("maps/room.kmap") && loaded.LoadMapFile("maps/room.kmap"));
+    CTolmerPolyMesh& mesh = loaded.GetWorld()->GetAllChildrenOfType<CMapTileMesh>()[0]->GetPolyMesh();
+    const VertexHandle_t corner = FindVertexAt(mesh, {1, 1, 0});
+    for (const Vector& place : {Vector(1.3f, 1.2f, 0.9f), Vector(1, 2, -1)}) { // the faces are textured anew
+        const CUndoScope undo("Bend");
+        SetVertexPositions(mesh, {&corner, 1}, g_MatrixIdentity, {&place, 1});
+        ASSERT_TRUE(loaded.SaveMapFile("maps/saved.kmap") && again.LoadMapFile("maps/saved.kmap"));
+        const std::vector<Vector> now = describe(loaded), then = describe(again);
+        for (size_t i = 0; i < now.size(); ++i) EXPECT_LT((now[i] - then[i]).Length(), 0.001f) << i;
+        again.ReleaseMapFile();
+    }
+}
+
 TEST_F(TileMeshTest, UsesWhatItsTilesUseButChangesNothingThere) {
     const CUndoScope undo("Create");
     CMapTileMesh* mesh = MakeMesh(m_Map, 1);
