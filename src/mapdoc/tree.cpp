@@ -122,13 +122,42 @@ static std::vector<std::pair<DmElementHandle_t, std::vector<int>>> FindViews(CMa
     return views;
 }
 
+// Instances that stay behind go on showing what they have shown: a copy of it.
+static void LeaveTargets(CMapNode& moved) {
+    CUtlVector<CMapNode*> nodes = moved.GetAllChildren(MAPWALK_SKIP_WORLDS);
+    nodes.push_back(&moved);
+    for (CMapNode* target : nodes) {
+        CUtlVector<CMapInstance*> left = target->GetReferencingInstances(MAPINSTANCE_REGULAR);
+        std::erase_if(left, [&moved](const CMapInstance* instance) {
+            return instance->GetParentWorld() != moved.GetParentWorld() || instance->HasAncestor(&moved);
+        });
+        CMapDoc* document = left.empty() ? nullptr : moved.GetMapDoc();
+        if (!document) continue;
+        const CUtlVector<CMapNode*> copies = document->CloneObjects({&target, 1}, moved.GetParentWorld());
+        for (CMapInstance* instance : left) instance->SetTarget(copies.empty() ? nullptr : copies[0]);
+    }
+}
+
+// Whether it shows the parent's map, or one around that.
+static bool ShowsMapAround(CMapNode& node, const CMapNode& parent) {
+    const auto isIt = [&parent](CMapNode* shown) {
+        const CMapWorld* world = GetMapShownBy(*shown);
+        const char* path = world && world->GetHolder() ? g_pMapFileManager->GetFilePath(*world->GetHolder()) : nullptr;
+        return path && g_pMapFileManager->IsShownIn(path, parent);
+    };
+    return isIt(&node) || std::ranges::any_of(node.GetAllChildren(MAPWALK_SKIP_WORLDS), isIt);
+}
+
 bool CMapNode::AddChild(CMapNode* child) {
     if (!child || child->m_pParent == this || IsInside(child) || !AcceptsChild(*child)) return false;
     if (child->m_pParent && !child->CanClone()) return false;           // its parent would make another one
     if (child->ShouldSaveToFile() && !ShouldSaveToFile()) return false; // it would be in no file
     CMapWorld* world = GetOwningWorld();
     CMapNode* oldParent = child->m_pParent;
-    child->m_bMoving = oldParent && oldParent->GetOwningWorld() == world;
+    const bool isOfOtherMap = oldParent && oldParent->GetOwningWorld() != world;
+    if (isOfOtherMap && ShowsMapAround(*child, *this)) return false;
+    if (isOfOtherMap) LeaveTargets(*child);
+    child->m_bMoving = oldParent && !isOfOtherMap;
     const CMapRootElement* root = oldParent && !child->m_bMoving ? GetRootElement() : nullptr;
     const CMapOwnValues ownValues(root); // which the node takes, so that undo knows what it had
     const std::vector<StoredPlace_t> stored = oldParent ? FindStoredPlaces(*child) : std::vector<StoredPlace_t>();

@@ -509,10 +509,13 @@ TEST_F(PrefabTest, AMapIsNeverInsideOfItself) {
         ASSERT_TRUE(error.NewMap("maps/error.kmap") && error.SaveMapFile());
     }
     CMapPrefab &room = Make(m_Map, "maps/room.kmap"), &moved = Make(m_Map, "maps/room.kmap");
-    ASSERT_TRUE(room.AddChild(&moved));
-    EXPECT_EQ(Radius(*moved.GetTargetWorld()), "no lamp") << "the error map";
-    ASSERT_TRUE(m_Map.GetWorld()->AddChild(&moved));
+    EXPECT_FALSE(room.AddChild(&moved));
     EXPECT_EQ(Radius(*moved.GetTargetWorld()), "3");
+    auto* inner = m_Map.CreateNode<CMapPrefab>("inner", room.GetTargetWorld());
+    inner->SetTargetMapPath("maps/room.kmap");
+    EXPECT_EQ(Radius(*inner->GetTargetWorld()), "no lamp") << "the error map";
+    ASSERT_TRUE(m_Map.GetWorld()->AddChild(inner));
+    EXPECT_EQ(Radius(*inner->GetTargetWorld()), "3");
 
     CMapDoc hall;
     ASSERT_TRUE(hall.NewMap("maps/hall.kmap"));
@@ -651,6 +654,19 @@ TEST_F(PrefabTest, WhatInstancesShowComesAlongIntoAnotherMap) {
     ASSERT_TRUE(room->AddChild(instances[1]));
     EXPECT_EQ(shown->GetParent(), room);
     EXPECT_EQ(instances[1]->GetTarget(), shown);
+}
+
+// Else other maps would show it there, and this one wouldn't.
+TEST_F(PrefabTest, WhatAnInstanceHasShownIsSeenInThePrefabThatItIsPutInto) {
+    CMapPrefab& prefab = Make(m_Map, "maps/room.kmap");
+    auto *chair = m_Map.CreateNode<CMapNode>("chair"), *group = m_Map.CreateNode<CMapNode>("group");
+    ASSERT_TRUE(group->AddChild(chair));
+    auto* instance = m_Map.CreateNode<CMapInstance>("instance");
+    ASSERT_TRUE(instance->SetTarget(group) && prefab.AddChild(group));
+    EXPECT_EQ(chair->GetInstancePaths(), std::vector<CMapInstancePath>{{&prefab}});
+    ASSERT_TRUE(instance->GetTarget());
+    EXPECT_EQ(instance->GetTarget()->GetParent(), m_Map.GetWorld());
+    EXPECT_EQ(instance->GetTarget()->GetChildNodes().Count(), 1);
 }
 
 // Else it would go with the room's nodes, and wouldn't be saved.
