@@ -1,12 +1,13 @@
 // Whose steps the user undoes.
 
 #include "mapdoc/editoroptions.h"
+#include "mapdoc/instances/editscopes.h"
 #include "mapdoc/mapdoc.h"
 
 CMapRootElement::CMapRootElement() : m_History(GetEditorOptions().m_General.m_nUndoLevels2) {}
 
 void CMapDoc::Activate() {
-    g_pMapFileManager->UpdateReferences(*this); // else the next edit would begin with an old map
+    m_pEditScopes->TakeNewestMaps(); // else the next edit would begin with an old one
     s_pActive = this;
     UpdateActiveHistory();
 }

@@ -13,6 +13,7 @@
 #include "common/toolevents.h"
 
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -65,7 +66,8 @@ public:
     bool OpenNewMapFile(IMapFileReference& reference, const char* path);
     // False: it had none. With a document go all edits that were made in it and aren't saved.
     bool RemoveReference(IMapFileReference& reference);
-    // Its tree goes where the file came from, or to another path. The old file stays as it was when that fails.
+    // Its tree goes where the file came from, or to another path. The old file stays as it was when that fails. So it
+    // does when it has what the tree lacks: the user is told, and saving once more replaces it.
     bool SaveMapFile(IMapFileReference& reference, MapEncoding encoding, const char* path = nullptr);
 
     const char* GetFilePath(const IMapFileReference& reference) const; // the full one; null: it has no file
@@ -96,6 +98,11 @@ public:
     bool PushReferenceChanges(IMapFileReference& reference);
     // Gives it to all holders of that file who take it, also to this one.
     void UpdateReferences(const IMapFileReference& reference);
+    // The same before an edit in a prefab. Of several in its document, it gets the tree to which the steps of undo
+    // lead.
+    void UpdateBeforeEdit(IMapFileReference& reference);
+    // Whether there is a newer tree, or a newer file on disk, and this one has nothing that it lacks.
+    bool IsOutdated(const IMapFileReference& reference);
     // For a node that leaves its document, and for one that joins a document. While undo may bring it back, or its
     // edits aren't saved, its tree is kept; else the file is closed.
     void HideReference(IMapFileReference& reference);
@@ -110,26 +117,39 @@ private:
         MapFile* file = nullptr;
         Holder* holder = nullptr;
     };
+    struct Tree { // null: it couldn't be read
+        CMapRootElement* root = nullptr;
+        int64_t fileTime = 0; // of the file that it may replace
+    };
+    enum class MapHolding;
+    static MapHolding GetHolding(const MapFile& file, const Holder& holder);
     static bool IsNewest(const MapFile& file, const Holder& holder);
-    static void BecomeNewest(MapFile& file, Holder& holder); // others keep what it doesn't have
+    static bool HasUnsavedEdits(const MapFile& file, const Holder& holder); // of its own
+    static void BecomeNewest(MapFile& file, Holder& holder);                // others keep what it doesn't have
     template <class Test> static Holder* FindNewestEdited(MapFile& file, const Test& test); // null: there is none
     static IMapFileReference* FindEdited(MapFile& file, const CMapDoc& document);           // the same
     // In which document its tree was edited, or the map of a prefab in it. Null: all edits are saved.
     const CMapDoc* FindEditor(const Holder& holder) const;
-    const Holder* FindHolderOf(const CMapNode& node) const; // in whose tree it is; null: in none
-    void ForgetEditsOf(const CMapDoc& closed);
+    const Holder* FindHolderOf(const CMapNode& node) const;      // in whose tree it is; null: in none
+    bool Release(IMapFileReference& reference, bool keepsEdits); // of prefabs in that document
+    void ForgetTreesOf(const CMapDoc& closed);
+    // Where nobody has the newest tree any longer, what others have edited before counts again, or what is on disk.
+    void GoBackToWhatIsLeft();
     Place Find(const IMapFileReference& reference) const;
     MapFile* FindFile(const std::string& fullPath) const;
     MapFile& FindOrAddFile(const std::string& fullPath);
     void CloseWithoutHolders(const std::string& fullPath);
     // Without the edits of a document that is about to close.
-    CMapRootElement* LoadOrCopy(MapFile& file, const CMapDoc* closing = nullptr);
+    Tree LoadOrCopy(MapFile& file, const CMapDoc* closing = nullptr);
     // Whether the map on disk has become newer, and nobody has unsaved edits. All holders are outdated then.
     bool NoticeOtherPrograms(MapFile& file);
-    void ReadAgain(const std::string& fullPath); // when another map has been saved there
+    static bool MayReplaceFile(const MapFile& file, Holder& holder);     // false: the user decides, and knows why
+    std::optional<bool> SaveNewest(MapFile& file, MapEncoding encoding); // nothing: nobody has it
+    void ReadAgain(const std::string& fullPath);                         // when another map has been saved there
     // Gives it the tree that it has edited before, if that is the newest: the steps of undo lead back through it.
     bool TakeBack(IMapFileReference& reference, MapFile& file);
-    void AddHolder(IMapFileReference& reference, CMapRootElement& root, const std::string& fullPath);
+    void AddHolder(IMapFileReference& reference, const Tree& tree, const std::string& fullPath,
+                   bool keepsEdits = false);
 
     std::vector<std::unique_ptr<MapFile>> m_Files;
 };

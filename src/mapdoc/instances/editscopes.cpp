@@ -8,15 +8,17 @@ CEditScopeStack::CEditScopeStack(CMapDoc& document)
 
 CEditScopeStack::~CEditScopeStack() { *m_pSelf = nullptr; }
 
-std::vector<IMapEditScope*> CEditScopeStack::GetScopes() const {
+static std::vector<IMapEditScope*> FindScopes(std::span<const DmElementHandle_t> handles) {
     std::vector<IMapEditScope*> scopes;
-    for (const DmElementHandle_t handle : m_Scopes) {
+    for (const DmElementHandle_t handle : handles) {
         auto* node = g_pDataModel->GetElement<CMapNode>(handle);
         if (!node || !node->GetMapDoc() || !node->GetEditScope()) break;
         scopes.push_back(node->GetEditScope());
     }
     return scopes;
 }
+
+std::vector<IMapEditScope*> CEditScopeStack::GetScopes() const { return FindScopes(m_Scopes); }
 
 IMapEditScope* CEditScopeStack::GetInnermost() const {
     const std::vector<IMapEditScope*> scopes = GetScopes();
@@ -62,7 +64,14 @@ void CEditScopeStack::TellChanges() {
     if (std::exchange(m_pToldRoot, root) != root) m_Document.FireEvent(kActiveRootChanged, root);
 }
 
+static std::vector<int> GetIDs(const std::vector<IMapEditScope*>& scopes) {
+    std::vector<int> ids;
+    for (IMapEditScope* scope : scopes) ids.push_back(scope->GetScopeNode().m_nNodeID);
+    return ids;
+}
+
 void CEditScopeStack::Apply(std::vector<DmElementHandle_t> wanted) {
+    const std::vector<int> ids = GetIDs(FindScopes(wanted)); // what is closed may take a newer map, with other nodes
     const bool isUndoing = g_pDataModel->IsUndoing();
     if (!m_pToldRoot) m_pToldRoot = m_Document.GetRootElement();
     const std::vector<IMapEditScope*> old = GetScopes();
@@ -73,13 +82,16 @@ void CEditScopeStack::Apply(std::vector<DmElementHandle_t> wanted) {
             (*scope)->SetOpen(false);
         }
     m_Scopes = std::move(wanted);
-    std::vector<int> ids;
-    for (IMapEditScope* scope : GetScopes()) ids.push_back(scope->GetScopeNode().m_nNodeID);
+    Open(ids);
+}
+
+void CEditScopeStack::Open(const std::vector<int>& ids) {
     for (size_t i = 0; i < ids.size(); ++i) {
         std::vector<IMapEditScope*> scopes = GetScopes();
-        if (i > 0 && i == scopes.size()) { // the outer one shows a newer map since it was opened
-            const CMapNode* content = scopes.back()->GetScopeContent();
+        if (i == scopes.size()) { // the map around it is a newer one by now
+            const CMapNode* content = i > 0 ? scopes.back()->GetScopeContent() : m_Document.GetWorld();
             const CMapNode* same = content ? content->GetOwningWorld()->FindNodeByID(ids[i]) : nullptr;
+            m_Scopes.resize(std::max(m_Scopes.size(), i + 1));
             if (same) m_Scopes[i] = same->GetHandle();
             scopes = GetScopes();
         }
@@ -91,16 +103,35 @@ void CEditScopeStack::Apply(std::vector<DmElementHandle_t> wanted) {
     TellChanges();
 }
 
+void CEditScopeStack::TakeNewestMaps() {
+    const std::vector<IMapEditScope*> scopes = GetScopes();
+    const auto isOutdated = [](IMapEditScope* scope) {
+        const CMapRootElement* root = scope->GetScopeRootElement();
+        return root && root->GetHolder() && g_pMapFileManager->IsOutdated(*root->GetHolder());
+    };
+    const bool isAnyOutdated = m_Document.AcceptsReferenceUpdates() && !scopes.empty() &&
+                               (g_pMapFileManager->IsOutdated(m_Document) || std::ranges::any_of(scopes, isOutdated));
+    const CDisableUndo disableUndo;
+    const std::vector<int> ids = GetIDs(scopes);
+    if (isAnyOutdated) Apply({});
+    g_pMapFileManager->UpdateReferences(m_Document);
+    if (isAnyOutdated) Open(ids);
+}
+
 void CEditScopeStack::SetScopes(const std::vector<IMapEditScope*>& scopes) {
     if (scopes == GetScopes()) return;
     const EventStatusBarPrompt_t closeAll{"Deactivate all instances", 0};
     const CUndoScope undo(scopes.empty() ? closeAll.text : "Edit Scope");
-    const CHistory* history = g_pDataModel->GetActiveHistory();
+    const auto findEdited = [this] { // another prefab may go on with the same tree, and its steps
+        const CMapRootElement* root = m_Document.GetActiveRootElement();
+        return std::pair(g_pDataModel->GetActiveHistory(), root ? root->GetHolder() : nullptr);
+    };
+    const auto edited = findEdited();
     std::vector<DmElementHandle_t> before = m_Scopes, wanted;
     for (IMapEditScope* scope : scopes) wanted.push_back(scope->GetScopeNode().GetHandle());
     Apply(std::move(wanted));
     // Else the step would belong to a map that is open for editing no longer, or not yet.
-    if (g_pDataModel->IsUndoEnabled() && g_pDataModel->GetActiveHistory() == history)
+    if (g_pDataModel->IsUndoEnabled() && findEdited() == edited)
         g_pDataModel->AddUndoElement(
             std::make_unique<CUndoExchange>("CUndoEditScopes", [self = m_pSelf, state = std::move(before)]() mutable {
                 if (CEditScopeStack* stack = *self) stack->Apply(std::exchange(state, stack->m_Scopes));

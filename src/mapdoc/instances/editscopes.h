@@ -26,6 +26,8 @@ public:
     // Closes those that aren't among them, and opens the others. One that can't be opened ends the list. Is undone as
     // any other change, unless it leads to a map with steps of its own.
     void SetScopes(const std::vector<IMapEditScope*>& scopes);
+    // The document's own, and those of open prefabs, which would stay as they are. What was open is open again.
+    void TakeNewestMaps();
     // What is open there or shows something there, before the node goes: undo would else bring content back where it
     // was edited, not where it lies.
     void CloseBelow(const CMapNode& node);
@@ -33,8 +35,9 @@ public:
 private:
     friend class CMapDoc;
     void Apply(std::vector<DmElementHandle_t> wanted);
-    void TellChanges(); // also of what has left the map, or has come back
-    void Forget();      // the map is closed
+    void Open(const std::vector<int>& ids); // of the wanted ones. Those that are gone are found by them
+    void TellChanges();                     // also of what has left the map, or has come back
+    void Forget();                          // the map is closed
 
     CMapDoc& m_Document;
     std::vector<DmElementHandle_t> m_Scopes; // some may be out of the map until undo brings them back

@@ -139,9 +139,10 @@ void CMapPrefab::OnRemovedFromMapDoc(CMapDoc* document) {
 }
 
 bool CMapPrefab::AddChild(CMapNode* child) {
+    if (m_Map.IsErrorMap()) return false; // all who miss a map would show it
     if (IsOpen() || !child) return CMapInstance::AddChild(child);
     const DmElementHandle_t handle = child->GetHandle();
-    m_Map.TakeNewest(); // else it would join an old map
+    m_Map.TakeNewestForEdit(); // else it would join an old map
     if (!CMapInstance::AddChild(g_pDataModel->GetElement<CMapNode>(handle))) return false;
     m_Map.TakeNewest();
     return true;
@@ -174,7 +175,12 @@ void CMapPrefab::ReloadWaiting() {
 }
 
 // Of entities, only a closed prefab shows other names than the map has.
-void CMapPrefab::TakeNewestMap() {
+void CMapPrefab::OnOpening() {
+    m_Map.TakeNewestForEdit();
+    ApplyVariables();
+}
+
+void CMapPrefab::OnClosed() {
     m_Map.TakeNewest();
     ApplyVariables();
 }

@@ -72,6 +72,7 @@ public:
 
     // An edit of its map, which is saved with the outer one.
     bool AddChild(CMapNode* child) override;
+    bool CanOpen() const override { return !m_Map.IsErrorMap() && CMapInstance::CanOpen(); }
     bool IsEquivalentTo(const CMapNode& other) const override; // it shows the same map
     bool CanSetPivot() const override { return false; }        // elsewhere, its map would be seen to move
     // Turns the prefab into a group with copies of its nodes. Null when its map isn't loaded.
@@ -125,9 +126,8 @@ private:
     bool IsMapOpen() const override { return IsContentPlaced(); }
     // Also of a closed one: nodes may be put into it. While a step is undone, its map may only be shown again.
     bool IsMapEdited() const override { return IsOpen() || !g_pDataModel->IsUndoing(); }
-    void OnOpening() override { TakeNewestMap(); } // edits of others aren't lost then
-    void OnClosed() override { TakeNewestMap(); }
-    void TakeNewestMap();
+    void OnOpening() override; // edits of others aren't lost then
+    void OnClosed() override;
     bool IsInSavedMap() const; // of a prefab around this one, at whatever depth
     void ReloadTarget();
     static void ReloadWaiting();

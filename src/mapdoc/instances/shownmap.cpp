@@ -38,6 +38,7 @@ void CShownMap::Reload() {
 }
 
 void CShownMap::TakeNewest() { g_pMapFileManager->UpdateReferences(*this); }
+void CShownMap::TakeNewestForEdit() { g_pMapFileManager->UpdateBeforeEdit(*this); }
 
 void CShownMap::SetRootElement(CMapRootElement* root, MapDataReason) {
     if (m_pRoot) m_pRoot->m_World->SetHolder(nullptr); // prefabs in it may come back as well

@@ -35,6 +35,7 @@ public:
     bool IsWanted() const; // else the node wants another one by now
     void Reload();
     void TakeNewest(); // gives it to all who have an older one, as far as they take it
+    void TakeNewestForEdit();
 
     // The node tells what happens to it.
     void OnAddedToMapDoc();

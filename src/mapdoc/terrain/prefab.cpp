@@ -16,7 +16,8 @@ CUtlString CMapTerrainPrefab::GetScopeName() const {
 void CMapTerrainPrefab::SetOpen(bool open) {
     if (m_bOpen == open || (open && !CanOpen())) return;
     m_bOpen = false;
-    m_Map.TakeNewest(); // who opens it goes on with the edits of others, and they with these
+    open ? m_Map.TakeNewestForEdit()
+         : m_Map.TakeNewest(); // who opens it goes on with the edits of others, and they with these
     m_bOpen = open;
 }
 

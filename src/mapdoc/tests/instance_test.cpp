@@ -101,7 +101,7 @@ TEST_F(OpenInstanceTest, EndlessCopiesAreNotShownAndStayInTheFile) {
     const auto withoutIds = [](const std::string& map) {
         return std::regex_replace(map, std::regex("[0-9a-f-]{36}"), "");
     };
-    EXPECT_EQ(withoutIds(SaveText(loaded, "maps/copies.kmap")), withoutIds(text));
+    EXPECT_EQ(withoutIds(SaveText(loaded, "maps/again.kmap")), withoutIds(text));
 }
 
 TEST_F(OpenInstanceTest, ComesBackWithItsContentWhereItLay) {

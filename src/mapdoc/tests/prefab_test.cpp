@@ -258,6 +258,7 @@ TEST_F(PrefabTest, EditsInTwoPlacesAreNotReplaced) {
     EXPECT_TRUE(room.HasUnsavedChanges());
     ASSERT_TRUE(town.SaveMapFile());
     EXPECT_EQ(LampAt(*room.GetWorld()), Vector(5, 0, 0));
+    EXPECT_FALSE(room.SaveMapFile()) << "the user is told that it replaces others";
     ASSERT_TRUE(room.SaveMapFile());
     EXPECT_EQ(LampAt(*prefab.GetTargetWorld()), Vector(5, 0, 0)) << "all see what is on disk";
 }
@@ -277,6 +278,7 @@ TEST_F(PrefabTest, OfTwoVersionsTheNewerOneIsSavedAlsoAfterTheOther) {
     ASSERT_TRUE(room.SaveMapFile());
     EXPECT_EQ(LampAt(*prefab.GetTargetWorld()), Vector(7, 0, 0));
     EXPECT_TRUE(town.HasUnsavedChanges());
+    EXPECT_FALSE(town.SaveMapFile()) << "the user is told that it replaces the other";
     ASSERT_TRUE(town.SaveMapFile());
     EXPECT_FALSE(town.HasUnsavedChanges());
     EXPECT_EQ(LampAt(*room.GetWorld()), Vector(7, 0, 0));

@@ -1,78 +1,10 @@
-#include "testmap.h"
+#include "prefabedits.h"
 
 #include "common/tests/logcapture.h"
-#include "mapdoc/instances/editscopes.h"
-#include "mapdoc/instances/prefab.h"
 #include "mapdoc/openmaps.h"
 #include "mapdoc/properties.h"
 
 namespace {
-
-struct Host : IMapDocHost {
-    void OnDocumentModified(CMapDoc&) override {}
-    bool AcceptsReferenceUpdates(const CMapDoc&) override { return true; }
-};
-
-// A town with a prefab: of a room with a lamp, or of a hall in which that room is a prefab.
-struct PrefabEditsTest : MapDocTest {
-    PrefabEditsTest() {
-        const CDisableUndo disableUndo;
-        for (const char* path : {"maps/room.kmap", "maps/other.kmap", "maps/hall.kmap"}) {
-            CMapDoc map;
-            EXPECT_TRUE(map.NewMap(path));
-            if (path == std::string("maps/hall.kmap"))
-                Place(map, "maps/room.kmap");
-            else
-                map.CreateNode<CMapNode>("lamp")->SetOrigin({1, 0, 0});
-            EXPECT_TRUE(map.SaveMapFile());
-        }
-        for (const char* path : kMaps) m_Files[path] = m_Workspace.Read(path);
-    }
-    static CMapPrefab& Place(CMapDoc& map, const char* path) {
-        auto* prefab = map.CreateNode<CMapPrefab>("prefab");
-        prefab->SetTargetMapPath(path);
-        return *prefab;
-    }
-    static void Do(const std::function<void()>& edit) {
-        const CUndoScope undo("Edit");
-        edit();
-    }
-    // The prefabs that lead to the lamp.
-    static std::vector<IMapEditScope*> FindRoom(CMapPrefab& prefab) {
-        std::vector<IMapEditScope*> scopes{&prefab};
-        if (prefab.GetTargetWorld())
-            for (CMapPrefab* inner : prefab.GetTargetWorld()->GetAllChildrenOfType<CMapPrefab>())
-                scopes.push_back(inner);
-        return scopes;
-    }
-    static float LampAt(const CMapWorld* world) {
-        const CMapNode* lamp = world ? world->FindNodeByName("lamp") : nullptr;
-        return lamp ? lamp->GetOrigin().x - world->GetOrigin().x : 0;
-    }
-    static float LampAt(CMapPrefab& prefab) {
-        return LampAt(static_cast<CMapPrefab&>(FindRoom(prefab).back()->GetScopeNode()).GetTargetWorld());
-    }
-    static void MoveLamp(CMapDoc& town, CMapPrefab& prefab, float x) {
-        town.GetEditScopes().SetScopes(FindRoom(prefab));
-        Do([&] { town.GetEditScopes().GetEditedContent()->GetChildNodes()[0]->SetOrigin({x, 0, 0}); });
-        town.GetEditScopes().SetScopes({});
-    }
-    // Of the rooms with edits that aren't on disk.
-    static std::string TellUnsavedLamps() {
-        std::string text;
-        for (const auto& [path, root] : g_pMapFileManager->GetUnsavedMaps())
-            if (path.ends_with("maps/room.kmap")) text += std::to_string(int(LampAt(root->m_World))) + " ";
-        return text;
-    }
-    float LampOnDisk(const std::string& path = "maps/room.kmap") {
-        m_Workspace.Write("content/village/maps/read.kmap", m_Workspace.Read("content/village/" + path));
-        CMapDoc room(MAPDOC_NOT_INTERACTIVE);
-        return room.LoadMapFile("maps/read.kmap") ? LampAt(room.GetWorld()) : 0;
-    }
-    Host m_Host;
-    static constexpr const char* kMaps[] = {"content/village/maps/room.kmap", "content/village/maps/hall.kmap"};
-    std::map<std::string, std::string> m_Files; // as they were at first
-};
 
 TEST_F(PrefabEditsTest, AnEditInPlaceIsSavedWhateverBecomesOfThePrefab) {
     using Act = void (*)(CMapDoc & town, CMapPrefab & prefab);
@@ -182,7 +114,7 @@ TEST_F(PrefabEditsTest, OnlyADocumentThatIsSavedElsewhereLeavesThemUnsaved) {
     }
 }
 
-TEST_F(PrefabEditsTest, AnotherMapThatIsSavedOverThemStaysUntilTheyGoOn) {
+TEST_F(PrefabEditsTest, AnotherMapThatIsSavedOverThemStaysUntilTheUserHasBeenTold) {
     CMapDoc town(0, &m_Host), other(0, &m_Host);
     ASSERT_TRUE(town.NewMap("maps/town.kmap") && other.LoadMapFile("maps/other.kmap"));
     CMapPrefab* prefab = nullptr;
@@ -191,12 +123,11 @@ TEST_F(PrefabEditsTest, AnotherMapThatIsSavedOverThemStaysUntilTheyGoOn) {
     LogCapture log;
     ASSERT_TRUE(other.SaveMapFile("maps/room.kmap"));
     EXPECT_NE(log.text.find("maps/town.kmap"), log.text.npos) << "says where they are: " << log.text;
-    ASSERT_TRUE(town.SaveMapFile());
+    EXPECT_FALSE(town.SaveMapFile());
     EXPECT_EQ(LampAt(*prefab), 2);
     EXPECT_EQ(LampOnDisk(), 1);
-    MoveLamp(town, *prefab, 3);
     ASSERT_TRUE(town.SaveMapFile());
-    EXPECT_EQ(LampOnDisk(), 3);
+    EXPECT_EQ(LampOnDisk(), 2);
 }
 
 TEST_F(PrefabEditsTest, MapsThatNobodyShowsFollowMovedFiles) {
@@ -408,6 +339,7 @@ TEST_F(PrefabValuesTest, WhatComesFromAnotherMapTakesThemUntilThatIsUndone) {
     m_Town.GetEditScopes().SetScopes({m_pPrefab});
     for (const auto& [map, radius] : {std::pair(&room, "3"), std::pair(&m_Town, "8")}) {
         CMapNode* copy = nullptr;
+        map->Activate();
         Do([&] { copy = map->CloneObjects({&source, 1}, map->GetActiveWorld())[0]; });
         EXPECT_STREQ(static_cast<CMapGameDataNode*>(copy)->GetKeyValue("radius"), radius);
         ASSERT_TRUE(map->SaveMapFile());

@@ -65,7 +65,7 @@ TEST_F(MapDocTest, MapsThatShowEachOtherStayTheSameThroughAllEdits) {
             CEditScopeStack& scopes = active->GetEditScopes();
             const int action = random.RandomInt(0, 9);
             if (action == 0) { // turns to the other map
-                scopes.SetScopes({});
+                if (random.RandomInt(0, 1)) scopes.SetScopes({});
                 active = active == &town ? &room : &town;
                 active->Activate();
             } else if (action <= 2 && active == &town) {
@@ -201,10 +201,12 @@ struct SharedMapsTest : MapDocTest {
             const auto prefabs = scopes.GetEditedContent()->GetAllChildrenOfType<CMapPrefab>(MAPWALK_SKIP_WORLDS);
             const int action = random.RandomInt(0, 18);
             if (action == 0) { // goes to another map
-                scopes.SetScopes({});
+                if (random.RandomInt(0, 1)) scopes.SetScopes({});
                 active = random.RandomInt(0, 2);
                 documents[active].Activate();
-                for (const CMapDoc& open : documents) ExpectShownAsSaved(*open.GetWorld());
+                for (const CMapDoc& open : documents) // what is open in others is updated when these are turned to
+                    if (&open == &documents[active] || open.GetEditScopes().GetScopes().empty())
+                        ExpectShownAsSaved(*open.GetWorld());
             } else if (action == 1) {
                 save(active);
             } else if (action == 2 && random.RandomInt(0, 3) == 0) {
@@ -226,7 +228,6 @@ struct SharedMapsTest : MapDocTest {
                 if (edit != steps.end() && root->m_History.GetUndoStepCount() != step) {
                     Edit_t& undone = edits[edit->second];
                     undone.isDone = !isUndo;
-                    if (undone.isPut) undone.document = -1; // others may have made a newer map of it
                 }
                 for (const char* path : kRooms) // then the user is told that the edits of one are lost
                     if (log.text.find(path + std::string(" was edited in another place")) != log.text.npos)

@@ -1,0 +1,79 @@
+#include "mapdoc/maptrees.h"
+
+#include "datamodel/framework.h"
+#include "mapdoc/mapdoc.h"
+#include "morv0/logging.h"
+
+void BeginEditing() {
+    if (g_pDmElementFramework->GetPhase() != DmFrameworkPhase_t::Edit) g_pDmElementFramework->BeginEdit();
+}
+
+// Files of the data model hold one tree each.
+static std::string MakeUniqueFileName(const std::string& path) {
+    static int s_nNext = 0;
+    std::string name;
+    do name = path + std::to_string(s_nNext++);
+    while (g_pDataModel->FindFileId(name));
+    return name;
+}
+
+void KeepFileKnown(const std::string& path) { g_pDataModel->FindOrCreateFileId(path); }
+
+void OwnFile(DmFileId_t file, CMapRootElement& root) {
+    g_pDataModel->SetFileFormat(file, "kmap");
+    g_pDataModel->SetFileRoot(file, root.GetHandle());
+    g_pDataModel->MarkFileLoaded(file);
+}
+
+CMapRootElement* CopyTree(IMapFileReference& reference, CMapRootElement& root, const std::string& path) {
+    CUtlBuffer buffer;
+    reference.PreSave();
+    root.PrepareForSave();
+    const bool written = g_pDataModel->Serialize(buffer, "binary", "kmap", root.GetHandle());
+    root.CleanUpAfterSave();
+    reference.PostSave();
+    DmElementHandle_t copy;
+    if (!written || !g_pDataModel->Unserialize(
+                        buffer, "binary", "kmap", MakeUniqueFileName(path), DmIdConflictPolicy_t::AllNewIds, &copy)) {
+        Warning("%s can't be copied for another holder.\n", path.c_str());
+        return nullptr;
+    }
+    return g_pDataModel->GetElement<CMapRootElement>(copy);
+}
+
+CMapRootElement* ReadTree(const std::string& path, MapEncoding& encoding) {
+    if (K_stricmp_fast(GetFileExtension(path), "kmf") == 0) {
+        Warning("Do not load kmf files in tolmer, import to a kmap first!\n");
+        return nullptr;
+    }
+    ReportMapLoadProgress(MAPLOAD_READ, 0);
+    // Somebody may still hold an older tree that was read from there.
+    const DmFileId_t taken = g_pDataModel->FindFileId(path);
+    const DmElementHandle_t oldRoot = g_pDataModel->GetFileRoot(taken);
+    CDmElement* element = nullptr;
+    DmxHeader_t header;
+    // A copy of a map has the same ids, and must not share elements with it.
+    const DmFileId_t file =
+        g_pDataModel->RestoreFromFile(path, nullptr, "", &element, DmIdConflictPolicy_t::NewId, &header);
+    if (!file) return nullptr; // the data model has said why
+    auto* root = ElementCast<CMapRootElement>(element);
+    if (!root || !root->m_World) {
+        Warning("%s is no map: it has no world.\n", path.c_str());
+        if (!oldRoot)
+            g_pDataModel->RemoveFileId(file);
+        else if (element)
+            DestroyElementRecursive(element);
+        if (oldRoot) g_pDataModel->SetFileRoot(file, oldRoot);
+        return nullptr;
+    }
+    if (K_stricmp_fast(header.format, "kmap") != 0)
+        Warning("%s was upconverted from an unspecified format (\"%s\").\n", path.c_str(), header.format.c_str());
+    encoding = header.encoding.starts_with("keyvalues2") ? MapEncoding::Text : MapEncoding::Binary;
+    if (oldRoot) {
+        const DmFileId_t own = g_pDataModel->FindOrCreateFileId(MakeUniqueFileName(path));
+        root->SetFileId(own, DmTraversalDepth_t::All, true);
+        OwnFile(own, *root);
+        g_pDataModel->SetFileRoot(file, oldRoot);
+    }
+    return root;
+}

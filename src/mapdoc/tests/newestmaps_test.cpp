@@ -1,0 +1,213 @@
+// Nobody goes on with an old map, and nothing newer is replaced without a word.
+
+#include "mapdoc/usermessages.h"
+#include "prefabedits.h"
+
+#include <filesystem>
+
+namespace {
+
+struct NewestMapsTest : PrefabEditsTest {
+    NewestMapsTest() {
+        SetMapMessageHandler([this](const char* text, uint32_t) { m_Messages.push_back(text); });
+    }
+    ~NewestMapsTest() override { SetMapMessageHandler(nullptr); }
+
+    // A version of the room that somebody else has made.
+    void WriteRoom(float lampAt) {
+        CMapDoc other;
+        ASSERT_TRUE(other.LoadMapFile("maps/other.kmap"));
+        const CDisableUndo disableUndo;
+        other.GetWorld()->FindNodeByName("lamp")->SetOrigin({lampAt, 0, 0});
+        ASSERT_TRUE(other.SaveMapFile("maps/written.kmap"));
+        m_Workspace.Write("content/village/maps/room.kmap", m_Workspace.Read("content/village/maps/written.kmap"));
+    }
+    static void MoveOwnLamp(CMapDoc& room, float x) {
+        Do([&] { room.GetWorld()->FindNodeByName("lamp")->SetOrigin({x, 0, 0}); });
+    }
+    std::vector<std::string> m_Messages;
+};
+
+TEST_F(NewestMapsTest, WhatIsOpenInPlaceIsTheNewestWhenItsDocumentIsTurnedTo) {
+    for (const char* path : {"maps/room.kmap", "maps/hall.kmap"})
+        for (const bool isSaved : {false, true}) {
+            SCOPED_TRACE(std::string(path) + (isSaved ? ", saved" : ""));
+            CMapDoc town(0, &m_Host), room(0, &m_Host);
+            ASSERT_TRUE(town.NewMap("maps/town.kmap") && room.LoadMapFile("maps/room.kmap"));
+            MoveOwnLamp(room, 1);
+            CMapPrefab* prefab = nullptr;
+            Do([&] { prefab = &Place(town, path); });
+            town.GetEditScopes().SetScopes(FindRoom(*prefab));
+            const size_t depth = town.GetEditScopes().GetScopes().size();
+            for (const float x : {2.0f, 4.0f}) {
+                room.Activate();
+                EXPECT_EQ(LampAt(room.GetWorld()), x - 1);
+                MoveOwnLamp(room, x);
+                if (isSaved) ASSERT_TRUE(room.SaveMapFile());
+                town.Activate();
+                EXPECT_EQ(town.GetEditScopes().GetScopes().size(), depth);
+                EXPECT_EQ(LampAt(town.GetActiveWorld()), x);
+                Do([&] { town.GetActiveWorld()->FindNodeByName("lamp")->SetOrigin({x + 1, 0, 0}); });
+                if (isSaved) ASSERT_TRUE(town.SaveMapFile());
+            }
+            ASSERT_TRUE(town.SaveMapFile());
+            EXPECT_EQ(LampOnDisk(), 5);
+            WriteRoom(8);
+            town.Activate();
+            EXPECT_EQ(LampAt(town.GetActiveWorld()), 8) << "of another program";
+            EXPECT_TRUE(m_Messages.empty()) << m_Messages[0];
+        }
+}
+
+TEST_F(NewestMapsTest, ANewerFileIsReplacedWhenTheUserSavesOnceMore) {
+    for (const bool isTown : {false, true}) {
+        SCOPED_TRACE(isTown ? "edited in a town" : "edited by itself");
+        CMapDoc map(0, &m_Host);
+        CMapPrefab* prefab = nullptr;
+        if (isTown) {
+            ASSERT_TRUE(map.NewMap("maps/town.kmap"));
+            Do([&] { prefab = &Place(map, "maps/room.kmap"); });
+            MoveLamp(map, *prefab, 2);
+        } else {
+            ASSERT_TRUE(map.LoadMapFile("maps/room.kmap"));
+            MoveOwnLamp(map, 2);
+        }
+        for (const float x : {7.0f, 8.0f}) { // another version comes after the question
+            m_Messages.clear();
+            WriteRoom(x);
+            EXPECT_FALSE(map.SaveMapFile());
+            EXPECT_EQ(LampOnDisk(), x);
+            ASSERT_EQ(m_Messages.size(), 1u);
+            EXPECT_NE(m_Messages[0].find("maps/room.kmap"), std::string::npos) << m_Messages[0];
+            EXPECT_TRUE(map.HasUnsavedChanges());
+        }
+        EXPECT_TRUE(map.SaveMapFile());
+        EXPECT_EQ(LampOnDisk(), 2);
+        EXPECT_FALSE(map.HasUnsavedChanges());
+
+        // A file that is gone isn't newer.
+        isTown ? MoveLamp(map, *prefab, 4) : MoveOwnLamp(map, 4);
+        ASSERT_TRUE(std::filesystem::remove(m_Workspace.NativePath("content/village/maps/room.kmap")));
+        EXPECT_TRUE(map.SaveMapFile());
+        EXPECT_EQ(LampOnDisk(), 4);
+    }
+}
+
+// Nor does anybody replace edits that his host hasn't let him take yet.
+TEST_F(NewestMapsTest, WhoIsBehindNeverSavesAnOldMap) {
+    Host refusing;
+    refusing.accepts = false;
+    CMapDoc room(0, &refusing), town(0, &m_Host);
+    ASSERT_TRUE(room.LoadMapFile("maps/room.kmap") && town.NewMap("maps/town.kmap"));
+    CMapPrefab* prefab = nullptr;
+    Do([&] { prefab = &Place(town, "maps/room.kmap"); });
+    for (const bool isSaved : {true, false}) {
+        MoveLamp(town, *prefab, isSaved ? 2 : 3);
+        if (isSaved) ASSERT_TRUE(town.SaveMapFile());
+        EXPECT_EQ(LampAt(room.GetWorld()), 1);
+        EXPECT_FALSE(room.HasUnsavedChanges());
+        EXPECT_TRUE(room.SaveMapFile());
+        EXPECT_EQ(LampOnDisk(), isSaved ? 2 : 3);
+        EXPECT_FALSE(town.HasUnsavedChanges());
+    }
+    EXPECT_TRUE(m_Messages.empty());
+    MoveOwnLamp(room, 5);
+    EXPECT_EQ(m_Messages.size(), 1u) << "an edit of the old map";
+    EXPECT_FALSE(room.SaveMapFile());
+    EXPECT_EQ(LampOnDisk(), 3);
+    EXPECT_TRUE(room.SaveMapFile());
+    EXPECT_EQ(LampAt(*prefab), 5);
+}
+
+TEST_F(NewestMapsTest, EditsInPlaceGoOnInTheMapThatWasSavedUnderAnotherName) {
+    CMapDoc town(0, &m_Host);
+    for (const char* path : {"maps/room.kmap", "maps/hall.kmap"}) {
+        SCOPED_TRACE(path);
+        ASSERT_TRUE(town.NewMap("maps/town.kmap"));
+        CMapPrefab* prefab = nullptr;
+        Do([&] { prefab = &Place(town, path); });
+        MoveLamp(town, *prefab, 2);
+        const auto goOn = [&](const char* name) {
+            EXPECT_TRUE(town.LoadMapFile(name));
+            return town.GetWorld()->GetAllChildrenOfType<CMapPrefab>(MAPWALK_SKIP_WORLDS)[0];
+        };
+        ASSERT_TRUE(town.SaveMapFile("maps/town2.kmap"));
+        prefab = goOn("maps/town2.kmap");
+        EXPECT_EQ(LampAt(*prefab), 2);
+        EXPECT_EQ(LampOnDisk(), 1);
+        EXPECT_TRUE(town.HasUnsavedChanges());
+        ASSERT_TRUE(town.SaveMapFile());
+        EXPECT_EQ(LampOnDisk(), 2);
+        EXPECT_FALSE(town.HasUnsavedChanges());
+
+        MoveLamp(town, *prefab, 3);
+        ASSERT_TRUE(town.SaveMapFile("maps/town.kmap"));
+        Do([&] { prefab->SetOrigin({9, 0, 0}); }); // that isn't in the other file
+        EXPECT_EQ(LampAt(*goOn("maps/town.kmap")), 2);
+        EXPECT_FALSE(town.HasUnsavedChanges());
+        town.ReleaseMapFile();
+        for (const auto& [file, content] : m_Files) m_Workspace.Write(file, content);
+    }
+}
+
+TEST_F(NewestMapsTest, WhatWasPutIntoTwoPrefabsOfOneMapIsInOnePlaceAfterUndo) {
+    CMapDoc town(0, &m_Host);
+    ASSERT_TRUE(town.NewMap("maps/town.kmap"));
+    CMapPrefab* prefabs[2];
+    CMapNode* nodes[2];
+    Do([&] {
+        for (CMapPrefab*& prefab : prefabs) prefab = &Place(town, "maps/room.kmap");
+        nodes[0] = town.CreateNode<CMapNode>("chair");
+        nodes[1] = town.CreateNode<CMapNode>("table");
+    });
+    const auto describe = [&] {
+        std::string text;
+        for (const CMapWorld* world : {town.GetWorld(), prefabs[0]->GetTargetWorld(), prefabs[1]->GetTargetWorld()}) {
+            for (const char* name : {"chair", "table"})
+                if (world->FindNodeByName(name)) text += name + std::string(" ");
+            text += "| ";
+        }
+        return text;
+    };
+    const std::string wanted[] = {"chair table | | | ", "table | chair | chair | ", "| chair table | chair table | "};
+    for (int i : {0, 1}) Do([&] { ASSERT_TRUE(prefabs[i]->AddChild(nodes[i])); });
+    EXPECT_EQ(describe(), wanted[2]);
+    for (int i = 0; i < 2; ++i) { // and once more
+        for (const int step : {1, 0}) {
+            g_pDataModel->Undo();
+            EXPECT_EQ(describe(), wanted[step]);
+        }
+        for (const int step : {1, 2}) {
+            g_pDataModel->Redo();
+            EXPECT_EQ(describe(), wanted[step]);
+        }
+    }
+    g_pDataModel->Undo();
+    ASSERT_TRUE(town.SaveMapFile());
+    town.ReleaseMapFile();
+    ASSERT_TRUE(town.LoadMapFile("maps/town.kmap"));
+    EXPECT_FALSE(town.GetWorld()->FindNodeByName("chair"));
+    EXPECT_TRUE(town.GetWorld()->FindNodeByName("table"));
+}
+
+TEST_F(NewestMapsTest, NothingIsPutInPlaceOfAMissingMap) {
+    {
+        CMapDoc error;
+        ASSERT_TRUE(error.NewMap("maps/error.kmap") && error.SaveMapFile());
+    }
+    const std::string before = m_Workspace.Read("content/village/maps/error.kmap");
+    CMapDoc town(0, &m_Host);
+    ASSERT_TRUE(town.NewMap("maps/town.kmap"));
+    const CUndoScope undo("Test");
+    CMapPrefab& prefab = Place(town, "maps/missing.kmap");
+    ASSERT_TRUE(prefab.GetTargetWorld());
+    CMapNode* chair = town.CreateNode<CMapNode>("chair");
+    EXPECT_FALSE(prefab.CanOpen() || prefab.AddChild(chair));
+    town.GetEditScopes().SetScopes({&prefab});
+    EXPECT_EQ(town.GetActiveWorld(), town.GetWorld());
+    EXPECT_EQ(chair->GetParent(), town.GetWorld());
+    ASSERT_TRUE(town.SaveMapFile());
+    EXPECT_EQ(m_Workspace.Read("content/village/maps/error.kmap"), before);
+}
+
+} // namespace
