@@ -6,6 +6,7 @@
 #include "mapdoc/editoroptions.h"
 #include "mapdoc/instances/copylimit.h"
 #include "mapdoc/instances/editscopes.h"
+#include "mapdoc/instances/putnodes.h"
 #include "mapdoc/mapdoc.h"
 #include "mapdoc/nodedrawing.h"
 #include "mapdoc/properties.h"
@@ -143,7 +144,10 @@ bool CMapPrefab::AddChild(CMapNode* child) {
     if (IsOpen() || !child) return CMapInstance::AddChild(child);
     const DmElementHandle_t handle = child->GetHandle();
     m_Map.TakeNewestForEdit(); // else it would join an old map
-    if (!CMapInstance::AddChild(g_pDataModel->GetElement<CMapNode>(handle))) return false;
+    child = g_pDataModel->GetElement<CMapNode>(handle);
+    const CMapNode* parent = child ? child->GetParent() : nullptr;
+    if (!CMapInstance::AddChild(child)) return false;
+    if (parent) RecordPutNode(*this, *parent, *child);
     m_Map.TakeNewest();
     return true;
 }

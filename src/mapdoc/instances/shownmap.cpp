@@ -53,7 +53,10 @@ void CShownMap::SetRootElement(CMapRootElement* root, MapDataReason) {
 
 void CShownMap::OnAddedToMapDoc() {
     m_bMayBeOutdated = g_pMapFileManager->ShowReferenceAgain(*this);
-    if (!m_bMayBeOutdated) Load();
+    if (!m_bMayBeOutdated)
+        Load();
+    else if (!g_pDataModel->IsUndoing() && g_pMapFileManager->IsOutdated(*this))
+        Reload(); // else it goes on when the step is done
 }
 
 void CShownMap::RefreshAfterLoadOrUndo() {

@@ -190,6 +190,38 @@ TEST_F(NewestMapsTest, WhatWasPutIntoTwoPrefabsOfOneMapIsInOnePlaceAfterUndo) {
     EXPECT_TRUE(town.GetWorld()->FindNodeByName("table"));
 }
 
+TEST_F(NewestMapsTest, WhatWasPutIntoAPrefabComesBackAlsoOutOfANewerMap) {
+    CMapDoc town(0, &m_Host), other(0, &m_Host);
+    ASSERT_TRUE(town.NewMap("maps/town.kmap") && other.NewMap("maps/other_town.kmap"));
+    CMapPrefab *prefab = nullptr, *otherPrefab = nullptr;
+    CMapNode* chair = nullptr;
+    other.Activate();
+    Do([&] { otherPrefab = &Place(other, "maps/room.kmap"); });
+    town.Activate();
+    Do([&] {
+        prefab = &Place(town, "maps/room.kmap");
+        prefab->SetOrigin({100, 0, 0});
+        chair = town.CreateNode<CMapNode>("chair");
+        chair->SetOrigin({105, 0, 0});
+    });
+    Do([&] { ASSERT_TRUE(prefab->AddChild(chair)); });
+    other.Activate();
+    MoveLamp(other, *otherPrefab, 3);
+    town.Activate();
+    for (int i = 0; i < 2; ++i) {
+        for (const bool isInside : {false, true}) {
+            isInside ? g_pDataModel->Redo() : g_pDataModel->Undo();
+            const CMapNode *inside = prefab->GetTargetWorld()->FindNodeByName("chair"),
+                           *outside = town.GetWorld()->FindNodeByName("chair");
+            ASSERT_EQ(inside != nullptr, isInside);
+            ASSERT_EQ(outside != nullptr, !isInside);
+            EXPECT_EQ((inside ? inside : outside)->GetOrigin().x, isInside ? 5 : 105);
+            EXPECT_EQ(otherPrefab->GetTargetWorld()->FindNodeByName("chair") != nullptr, isInside);
+            EXPECT_EQ(LampAt(*prefab), 3);
+        }
+    }
+}
+
 TEST_F(NewestMapsTest, NothingIsPutInPlaceOfAMissingMap) {
     {
         CMapDoc error;

@@ -378,9 +378,7 @@ TEST_F(TerrainTest, PrefabsShowTheTerrainOfAnotherMap) {
     ASSERT_EQ(resources.GetResources().size(), 1u);
 
     m_Map.GetEditScopes().SetScopes({second});
-    ASSERT_TRUE(getTerrain(*second)->AddChild(prefab));
-    EXPECT_FALSE(prefab->GetContentNode()) << "it would show itself";
-    ASSERT_TRUE(m_pTerrain->AddChild(prefab));
+    EXPECT_FALSE(getTerrain(*second)->AddChild(prefab)) << "it would show itself";
     EXPECT_TRUE(prefab->GetContentNode());
     m_Map.GetEditScopes().SetScopes({});
 

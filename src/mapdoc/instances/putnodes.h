@@ -1,0 +1,9 @@
+#pragma once
+// Nodes that were put into a closed prefab. Undo brings the node itself back as long as the prefab's map has it. A
+// newer version of that map, which was edited in another document, has a copy: then undo moves that.
+
+class CMapNode;
+class CMapPrefab;
+
+// In the step that has moved the node out of `parent`.
+void RecordPutNode(CMapPrefab& prefab, const CMapNode& parent, const CMapNode& node);
