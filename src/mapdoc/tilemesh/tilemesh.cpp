@@ -450,8 +450,9 @@ void CMapTileMesh::UpdateTileWorld() {
     world->SetVisible(IsVisible());
     const bool hasMoved = m_PlacedAt != GetTransformMatrix();
     for (auto& [face, tiles] : m_Tiles) {
-        if (tiles.IsVisible() != AreTilesVisible(face)) InvalidateBounds();
-        tiles.SetVisible(AreTilesVisible(face));
+        const bool isVisible = AreTilesVisible(face);
+        if (tiles.IsVisible() != isVisible) InvalidateBounds();
+        tiles.SetVisible(isVisible);
         tiles.SetSelectionState(GetTileSelectionState(face));
         tiles.ApplyTint();
         if (hasMoved) PlaceFace(face);

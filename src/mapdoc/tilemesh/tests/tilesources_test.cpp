@@ -84,6 +84,7 @@ TEST_F(TileMeshTest, LevelsFollowTheirTilesToAnotherFolder) {
         const CUndoScope undo("Build");
         for (int i = 0; i < 2; ++i) MakeMesh(m_Map, 1)->SetTileSetFile(0, "maps/tiles.kmap");
     }
+    ASSERT_TRUE(m_Map.SaveMapFile("maps/old.kmap"));
     m_Workspace.Write("content/village/maps/walls/tiles.kmap", m_Workspace.Read("content/village/maps/tiles.kmap"));
     std::filesystem::remove(m_Workspace.NativePath("content/village/maps/tiles.kmap"));
     RememberMovedResource("maps/tiles.kmap", "maps/walls/tiles.kmap");
@@ -92,6 +93,9 @@ TEST_F(TileMeshTest, LevelsFollowTheirTilesToAnotherFolder) {
         EXPECT_STREQ(wall->GetTileSetFile(0), "maps/walls/tiles.kmap");
         EXPECT_NE(GetTileName(*wall, 0), "");
     }
+    CMapDoc old; // as a colleague may still have it
+    ASSERT_TRUE(old.LoadMapFile("maps/old.kmap"));
+    EXPECT_NE(SaveText(old, "maps/old.kmap").find("maps/walls/tiles.kmap"), std::string::npos);
     ForgetMovedResources();
 }
 
