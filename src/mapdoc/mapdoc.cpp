@@ -103,8 +103,9 @@ void CMapDoc::SetFileName(const char* fullPath) {
     FireEvent(kMapFilenameChanged, fullPath);
 }
 
-void CMapDoc::SetRootElement(CMapRootElement* root, MapDataReason) {
+void CMapDoc::SetRootElement(CMapRootElement* root, MapDataReason reason) {
     if (m_pRoot) {
+        m_pEditScopes->Remember();
         GetWorld()->SetHolder(nullptr);
         m_pClothWorld = nullptr;
         m_PerFrameObjects.RemoveAll();
@@ -117,6 +118,7 @@ void CMapDoc::SetRootElement(CMapRootElement* root, MapDataReason) {
         FireEvent(kDocumentUnloaded, this);
     }
     if (!root) return;
+    if (reason == MapDataReason::Opened) m_pEditScopes->m_Remembered.clear(); // it is another map
     m_pRoot = root;
     CMapWorld& world = *GetWorld();
     world.SetHolder(this);

@@ -72,6 +72,7 @@ static std::vector<int> GetIDs(const std::vector<IMapEditScope*>& scopes) {
 
 void CEditScopeStack::Apply(std::vector<DmElementHandle_t> wanted) {
     const std::vector<int> ids = GetIDs(FindScopes(wanted)); // what is closed may take a newer map, with other nodes
+    m_Remembered.clear();
     const bool isUndoing = g_pDataModel->IsUndoing();
     if (!m_pToldRoot) m_pToldRoot = m_Document.GetRootElement();
     const std::vector<IMapEditScope*> old = GetScopes();
@@ -112,10 +113,15 @@ void CEditScopeStack::TakeNewestMaps() {
     const bool isAnyOutdated = m_Document.AcceptsReferenceUpdates() && !scopes.empty() &&
                                (g_pMapFileManager->IsOutdated(m_Document) || std::ranges::any_of(scopes, isOutdated));
     const CDisableUndo disableUndo;
-    const std::vector<int> ids = GetIDs(scopes);
+    const std::vector<int> ids = isAnyOutdated ? GetIDs(scopes) : m_Remembered;
     if (isAnyOutdated) Apply({});
     g_pMapFileManager->UpdateReferences(m_Document);
-    if (isAnyOutdated) Open(ids);
+    m_Remembered.clear();
+    if (!ids.empty()) Open(ids);
+}
+
+void CEditScopeStack::Remember() {
+    if (const std::vector<int> open = GetIDs(GetScopes()); !open.empty()) m_Remembered = open;
 }
 
 void CEditScopeStack::SetScopes(const std::vector<IMapEditScope*>& scopes) {

@@ -38,9 +38,11 @@ private:
     void Open(const std::vector<int>& ids); // of the wanted ones. Those that are gone are found by them
     void TellChanges();                     // also of what has left the map, or has come back
     void Forget();                          // the map is closed
+    void Remember(); // a newer map comes: what is open now is open again when the user turns to the document
 
     CMapDoc& m_Document;
     std::vector<DmElementHandle_t> m_Scopes; // some may be out of the map until undo brings them back
+    std::vector<int> m_Remembered;           // the numbers of their nodes
     std::vector<IMapEditScope*> m_Told;      // only to compare
     CMapInstance* m_pToldInstance = nullptr;
     CMapRootElement* m_pToldRoot = nullptr;

@@ -59,6 +59,33 @@ TEST_F(NewestMapsTest, WhatIsOpenInPlaceIsTheNewestWhenItsDocumentIsTurnedTo) {
         }
 }
 
+TEST_F(NewestMapsTest, WhatIsOpenStaysOpenInTheNewerMapAroundIt) {
+    CMapDoc town(0, &m_Host), hall(0, &m_Host);
+    ASSERT_TRUE(town.NewMap("maps/town.kmap") && hall.LoadMapFile("maps/hall.kmap"));
+    const auto findRoom = [](CMapDoc& map) {
+        return map.GetActiveWorld()->GetAllChildrenOfType<CMapPrefab>(MAPWALK_SKIP_WORLDS)[0];
+    };
+    Do([&] { findRoom(hall)->SetOrigin({30, 0, 0}); });
+    hall.GetEditScopes().SetScopes({findRoom(hall)});
+    Do([&] { hall.GetActiveWorld()->FindNodeByName("lamp")->SetOrigin({35, 0, 0}); });
+    CMapPrefab* prefab = nullptr;
+    Do([&] { prefab = &Place(town, "maps/hall.kmap"); });
+    for (const float x : {40.0f, 50.0f}) {
+        town.GetEditScopes().SetScopes({prefab});
+        Do([&] { findRoom(town)->SetOrigin({x, 0, 0}); });
+        town.GetEditScopes().SetScopes({});
+    }
+    hall.Activate();
+    ASSERT_EQ(hall.GetEditScopes().GetScopes().size(), 1u);
+    EXPECT_EQ(hall.GetActiveWorld()->GetOrigin().x, 50);
+    EXPECT_EQ(LampAt(hall.GetActiveWorld()), 5);
+    ASSERT_TRUE(hall.SaveMapFile());
+    EXPECT_EQ(LampOnDisk(), 5);
+    ASSERT_TRUE(hall.LoadMapFile("maps/other.kmap"));
+    hall.Activate();
+    EXPECT_TRUE(hall.GetEditScopes().GetScopes().empty());
+}
+
 TEST_F(NewestMapsTest, ANewerFileIsReplacedWhenTheUserSavesOnceMore) {
     for (const bool isTown : {false, true}) {
         SCOPED_TRACE(isTown ? "edited in a town" : "edited by itself");
