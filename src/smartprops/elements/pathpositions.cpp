@@ -87,11 +87,16 @@ Walk PlaceAtSpacing(const Walk& walk, const PathSampling_t& sampling) {
     const size_t start = FindStart(walk, sampling.startOffset, places);
     for (size_t i = start + 1; i < walk.points.size(); ++i) {
         const Vector last = flatten(places.points.back()), point = flatten(walk.points[i]);
-        if ((point - last).LengthSqr() < sampling.spacing * sampling.spacing) continue;
+        const float distance = (point - last).LengthSqr(), wanted = sampling.spacing * sampling.spacing;
+        // Wherever the path stands, rounding takes no place at its very end.
+        const bool isJustAtEnd = distance < wanted && i + 1 == walk.points.size() && distance > 0.9998f * wanted;
+        if (distance < wanted && !isJustAtEnd) continue;
         // Back to where the spacing was reached.
         float enter, leave;
-        if (!IntersectSegmentWithSphere(
-                point, flatten(walk.points[i - 1]) - point, last, sampling.spacing, enter, leave))
+        if (isJustAtEnd)
+            enter = 0;
+        else if (!IntersectSegmentWithSphere(
+                     point, flatten(walk.points[i - 1]) - point, last, sampling.spacing, enter, leave))
             enter = 1; // rounding hides it where the step begins
         places.Add(VectorLerp(walk.points[i], walk.points[i - 1], enter),
                    std::lerp(walk.parameters[i], walk.parameters[i - 1], enter));

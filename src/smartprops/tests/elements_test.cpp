@@ -223,6 +223,21 @@ TEST(PlaceOnPath, TakesThePathOfTheMap) {
     EXPECT_EQ(inWorld.Definition().GetRoot().CollectPathInputs(), CUtlVector<CUtlString>{"Road"});
 }
 
+// A fence has its last post in the editor and in the game, where the path may have been moved.
+TEST(PlaceOnPath, EndsWithAPlaceWhereverThePathStands) {
+    CUniformRandomStreamImpl random;
+    PathSampling_t sampling;
+    sampling.spacing = 55;
+    for (int i = 0; i < 1000; ++i) {
+        const Vector start(random.RandomFloat(-9000, 9000), random.RandomFloat(-9000, 9000), 0);
+        const float angle = random.RandomFloat(0, 6);
+        const Vector ends[] = {start, start + Vector(std::cos(angle), std::sin(angle), 0) * 550};
+        CBezierPath path;
+        path.BuildFromPoints(ends, BezierTangent_t::Linear);
+        EXPECT_EQ(SamplePathPositions(path, sampling).size(), 11u) << Text(ends[0]) << " to " << Text(ends[1]);
+    }
+}
+
 TEST(PlaceOnPath, KeepsTheSpacingOnEveryStraightPath) {
     CUniformRandomStreamImpl random;
     PathSampling_t sampling;
