@@ -55,13 +55,21 @@ void CTolmerClipboard::Copy(const CSelection& selection, const matrix3x4_t& fram
     const CMapWorld* world = items.empty() ? nullptr : items[0].GetNode()->GetParentWorld();
     m_SourceFile = GetFileOf(world);
     if (world) m_Document.GetWorld()->AvoidNodeIDsOf(*world);
-    const CUtlVector<CMapNode*> copies =
-        m_Document.CloneObjects(sources, m_Document.GetWorld(), CMapDoc::CLONE_KEEP_REFERENCES);
-    for (size_t i = 0; i < std::min(copies.size(), sources.size()); ++i)
-        if (i < count)
-            m_Nodes.push_back(copies[i]->GetHandle());
-        else
-            m_Targets.push_back({sources[i]->m_nReferenceID, copies[i]->GetHandle()});
+    CMapNode::CloneMap copies;
+    m_Document.CloneObjects(sources, m_Document.GetWorld(), CMapDoc::CLONE_KEEP_REFERENCES, &copies);
+    const auto find = [&copies](const CMapNode* source) {
+        const auto copy = copies.find(source);
+        return copy == copies.end() ? DmElementHandle_t() : copy->second->GetHandle();
+    };
+    for (size_t i = 0; i < sources.size(); ++i) {
+        if (i < count) {
+            m_Nodes.push_back(find(sources[i]));
+            continue;
+        }
+        m_Targets.push_back({sources[i]->m_nReferenceID, find(sources[i]), false});
+        for (const CMapNode* node : sources[i]->GetAllChildren(MAPWALK_SKIP_WORLDS))
+            m_Targets.push_back({node->m_nReferenceID, find(node), true});
+    }
 
     MapItems_t parts(items.begin(), items.end());
     std::erase_if(parts, [](const MapItem_t& item) { return item.kind == MapItemKind::Node; });
@@ -80,11 +88,14 @@ CUtlVector<CMapNode*> CTolmerClipboard::Paste(CMapDoc& document, const matrix3x4
     const CMapWorld* world = parent ? parent->GetOwningWorld() : nullptr;
     const bool isBack = world && GetFileOf(world) == m_SourceFile;
     CMapNode::CloneMap present;
+    bool isPresent = false; // the last one that wasn't below another
     for (const Target& target : m_Targets) {
         auto* copy = g_pDataModel->GetElement<CMapNode>(target.copy);
-        if (CMapNode* original = isBack ? world->FindNodeByReferenceID(target.original) : nullptr)
+        CMapNode* original = isBack ? world->FindNodeByReferenceID(target.original) : nullptr;
+        if (!target.isBelow) isPresent = original;
+        if (copy && isPresent && original)
             present.emplace(copy, original);
-        else if (copy)
+        else if (copy && !target.isBelow)
             sources.push_back(copy);
     }
     const uint32_t flags = isBack ? uint32_t(CMapDoc::CLONE_KEEP_REFERENCES) : 0;

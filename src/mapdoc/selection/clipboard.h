@@ -20,10 +20,11 @@ public:
     MapSelectionMode GetMode() const { return m_nMode; } // in which it was copied
 
 private:
-    // What copied instances show, with the node that it is a copy of.
+    // What copied instances show, with the node that it is a copy of. What is below it comes after it.
     struct Target {
         uint64_t original; // CMapNode::m_nReferenceID
         DmElementHandle_t copy;
+        bool isBelow;
     };
     CMapDoc m_Document;
     std::vector<DmElementHandle_t> m_Nodes;

@@ -49,6 +49,7 @@ bool CMapDoc::IsBelowActiveScope(const CMapNode* parent) const {
 }
 
 void CMapDoc::RefreshNodeVisibilityTree(CMapNode* top) {
+    if (top->GetMapDoc() != this) return; // copies of instances show nodes of the map where they were copied
     const IMapEditScope* open = m_pEditScopes->GetInnermost();
     const CMapNode* content = open ? open->GetScopeContent() : nullptr;
     const auto update = [&](auto& self, CMapNode& node, bool isParentVisible, bool isEdited) -> void {

@@ -626,4 +626,23 @@ TEST_F(DocumentSelectionTest, PastedEntitiesNameTheSameNodesAsBefore) {
     EXPECT_EQ(nextOf(clipboard.Paste(other)[0]), next) << "in a prefab of it";
 }
 
+// The copy of the instance shows the group for a moment, in a document that leaves out what only editors show.
+TEST_F(DocumentSelectionTest, CopyingChangesNothingInTheMap) {
+    auto* instance = m_Map.CreateNode<CMapInstance>("instance");
+    instance->ShowNode(*m_Group);
+    CMapNode* shown = m_Group->GetChildNodes()[0];
+    shown->SetEditorOnly(true);
+    auto* lamp = m_Map.CreateNode<CMapGameDataNode>("lamp");
+    lamp->SetGameClassName("light_lamp");
+    lamp->SetKeyValueInt("nextlamp", shown->m_nNodeID);
+    m_Map.FrameUpdate();
+    ASSERT_TRUE(shown->IsVisible());
+    m_Selection.Select(std::array{MapItem_t(*instance), MapItem_t(*lamp)}, SELECT_REPLACE);
+    CTolmerClipboard& clipboard = GetTolmerClipboard();
+    clipboard.Copy(m_Selection);
+    EXPECT_TRUE(shown->IsVisible());
+    EXPECT_EQ(ElementCast<CMapGameDataNode>(clipboard.Paste(m_Map).at(1))->GetKeyValueInt("nextlamp"), shown->m_nNodeID)
+        << "what both instances show is there once";
+}
+
 } // namespace
