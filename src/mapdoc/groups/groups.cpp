@@ -47,11 +47,20 @@ void CMapWorldLayer::OnAttributeChanged(CDmAttribute* attribute) {
 
 void CMapWorldLayer::OnAddedToMapDoc(CMapDoc* document) {
     CMapSpawnGroup::OnAddedToMapDoc(document);
-    const CMapWorld* world = document->GetWorld();
+    const CMapWorld* world = GetParentWorld(); // a prefab shows the same as the map by itself
     const CUtlString name = GetOwnLayerName();
     m_bLeftOut = !world || name.IsEmpty() ||
                  std::ranges::none_of(world->FindEntitiesByKeyValue("layerName", name.Get()),
                                       [](const CMapGameDataNode* entity) {
                                           return entity->IsVisible() && entity->GetKeyValueInt("spawnflags") & 1;
                                       });
+}
+
+// What is copied out of a prefab comes before its entity, or after it.
+void CMapWorldLayer::TakeLookOfView(const CMapNode& source, const std::vector<int>& view, const std::vector<int>& now) {
+    CMapSpawnGroup::TakeLookOfView(source, view, now);
+    const auto* layer = ElementCast<CMapWorldLayer>(const_cast<CMapNode*>(&source));
+    if (!layer || m_bLeftOut == layer->m_bLeftOut) return;
+    m_bLeftOut = layer->m_bLeftOut;
+    if (CMapDoc* document = GetMapDoc()) document->RefreshNodeVisibilityTree(this);
 }

@@ -44,6 +44,7 @@ public:
     bool ExcludedFromHitTest() const override { return m_bLeftOut; }
     void OnAttributeChanged(CDmAttribute* attribute) override;
     void OnAddedToMapDoc(CMapDoc* document) override;
+    void TakeLookOfView(const CMapNode& source, const std::vector<int>& view, const std::vector<int>& now) override;
 
 private:
     bool m_bLeftOut = false; // since it joined its document
