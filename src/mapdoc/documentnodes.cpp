@@ -74,6 +74,19 @@ static std::vector<DmElementHandle_t> FindNodesShownOnlyBy(CMapNode& top) {
     return found;
 }
 
+// What other instances show of a node that goes, stays in the map.
+static void KeepNodesShownByOthers(const CMapNode& gone) {
+    CMapWorld* world = gone.GetParentWorld();
+    for (CMapNode* node : gone.GetAllChildren(MAPWALK_SKIP_WORLDS)) {
+        const auto isOther = [&](const CMapInstance* instance) {
+            return instance->GetMapDoc() && !instance->HasAncestor(&gone);
+        };
+        if (node->HasAncestor(&gone) &&
+            std::ranges::any_of(node->GetReferencingInstances(MAPINSTANCE_REGULAR), isOther))
+            world->AddChild(node);
+    }
+}
+
 // An entity that was made of meshes, and has none left.
 static bool IsEmptyBrushEntity(const CMapNode& node) {
     const auto* entity = ElementCast<CMapGameDataNode>(const_cast<CMapNode*>(&node));
@@ -111,7 +124,11 @@ void CMapDoc::DeleteNode(CMapNode* node, bool prune) {
     parent->RemoveChild(node);
     for (const DmElementHandle_t handle : tree) g_pDataModel->DestroyElement(handle); // undo brings them back
     UpdatePreviewsOf(*this, previews);
-    for (const DmElementHandle_t handle : shown) DeleteNode(g_pDataModel->GetElement<CMapNode>(handle), prune);
+    for (const DmElementHandle_t handle : shown) {
+        auto* target = g_pDataModel->GetElement<CMapNode>(handle);
+        if (target && target->GetParent()) KeepNodesShownByOthers(*target);
+        DeleteNode(target, prune);
+    }
     const bool isEmpty = parent->IsGroup() ? parent->GetChildNodes().empty() : isMesh && IsEmptyBrushEntity(*parent);
     if (prune && isEmpty && !parent->IsInstanceTarget()) DeleteNode(parent, true);
 }
@@ -142,7 +159,8 @@ static CMapNode* CloneTree(const CMapNode& source, DmFileId_t file, uint32_t fla
     if (!clone) return nullptr;
     pairs.emplace_back(&source, clone);
     source.ForEachChildNode([&](CMapNode& child) {
-        if (child.GetInstanceKind() != MapInstanceKind::Proxy)
+        const bool isSeenElsewhere = flags & CMapDoc::CLONE_SKIP_TARGETS && child.IsInstanceTarget();
+        if (child.GetInstanceKind() != MapInstanceKind::Proxy && !isSeenElsewhere)
             clone->CMapNode::AddChild(CloneTree(child, file, flags, pairs)); // of an instance: not into what it shows
     });
     return clone;

@@ -166,6 +166,7 @@ public:
         CLONE_KEEP_REFERENCES = 16,
         // What is bound to variables keeps its value in another map, which may have others of the same names.
         CLONE_KEEP_VALUES = 32,
+        CLONE_SKIP_TARGETS = 64, // what is below the sources, but seen through instances elsewhere
     };
     // Copies with all below them, next to their sources or below another parent. References between the sources become
     // references between the copies. Types may refuse: then there is one copy less.

@@ -215,6 +215,9 @@ void CMapNode::OnChanged(const ToolAttrPath& path, IBaseToolAttr* attribute) {
     if (IToolAttr_Value* facet = attribute->AsValue()) facet->GetValueAsString(path, &value);
     TellProperty(attribute->GetName(), value.c_str(), attribute->RebuildEditorOnChange());
     OnNodeChanged(change);
+    if (m_bSetsOwnProperty || !attribute->AsValue() || !FindVariablesOf(attribute->GetName())) return;
+    if (!SetPropertyValue(attribute->GetName(), value.c_str()))
+        const CMapOwnValues isOver(GetRootElement()); // then the prefab's value is back
 }
 
 void CMapNode::InvalidateRenderables() {

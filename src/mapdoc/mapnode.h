@@ -34,6 +34,7 @@ class CMapChildBoxes;
 class CMapDoc;
 class CMapInstance;
 class CMapRootElement;
+class CMapVariableSet;
 class CMapWorld;
 class CToolRenderContext;
 class IMapEditScope;
@@ -49,6 +50,7 @@ struct KMatrix;
 struct MapAuxiliaryFile_t;
 struct MapBuildInfo_t;
 struct MapEntityRecord_t;
+struct MapEntityRenaming_t;
 struct MapModelRecord_t;
 struct MapPropertyInfo_t;
 struct MapTriangleQuery_t;
@@ -298,7 +300,9 @@ public:
     virtual bool HasProperty(const char* name);
     virtual void GetPropertyNames(CUtlVector<CUtlString>& names);
     virtual bool GetPropertyValue(const char* name, CUtlString& value);
-    virtual bool SetPropertyValue(const char* name, const char* value);
+    // What is bound to a variable of the map changes that, and so all that follows it. False also for IsPropertyFixed.
+    bool SetPropertyValue(const char* name, const char* value);
+    bool SetOwnProperty(const char* name, const char* value); // of this node alone, whatever it is bound to
     virtual bool GetPropertyType(const char* name, CFGDVariableType& type);
     virtual bool GetPropertyInfo(const char* name, MapPropertyInfo_t& info);
     virtual bool GetPropertyChoices(const char* name, CUtlVector<ToolAttrStringChoice_t>& choices);
@@ -313,10 +317,15 @@ public:
 
     const char* GetBoundVariable(const char* key) const; // null when there is none
     const char* GetBoundKey(const char* variable) const; // the first one
+    std::vector<CUtlSymbolLarge> GetBoundKeys(const char* variable) const;
+    bool IsEntityNameKey(const char* key); // by which others find the node
     bool IsVariableBound(const char* variable) const { return GetBoundKey(variable); }
     void BindVariable(const char* key, const char* variable); // which gives it its value now
     void RemoveVariableBinding(const char* variable);
     void ClearVariableBindings();
+    // It is bound, and can't be changed here: a prefab gives it its value in place of the map, or shows the map at
+    // another place than the variable counts from.
+    bool IsPropertyFixed(const char* name);
     void ApplyVariableValue(const char* variable, const char* value, bool withEntityNames = true);
 
     // --- Identity and instances: instances/instance.cpp ---------------------------------------------------
@@ -434,7 +443,7 @@ public:
     virtual void RemapReferences(const CloneMap& /*clones*/, bool /*dropOthers*/) {}
     // Names of entities that the node has are changed: everywhere those of one entity, or of all that are copied out of
     // another map. `inside` are the names that these have: parameters of connections may be such a name.
-    virtual void ReplaceTargetName(const char* oldName, const char* newName);
+    virtual void ReplaceTargetName(const MapEntityRenaming_t& renaming);
     virtual void AddNamePrefix(const char* prefix, std::span<const CUtlString> inside = {});
 
     virtual void OnAddedToWorld(CMapWorld* world);
@@ -542,6 +551,8 @@ public:
     }
 
 protected:
+    virtual bool StoreProperty(const char* name, const char* value); // for SetOwnProperty
+    void DescribeBinding(const char* name, MapPropertyInfo_t& info);
     bool IsMovingInWorld() const { return m_bMoving; } // to another parent; it doesn't leave the document meanwhile
     const KeyValues3* TakeMember(CKV3TransferLoadContext& context, const CKV3MemberName& name); // null: there is none
     // A property has this value now: helpers and views of the node's properties hear of it.
@@ -555,6 +566,7 @@ private:
     friend class CMapWorld;
     friend class CUndoMapNode;
 
+    CMapVariableSet* FindVariablesOf(const char* key) const; // to one of which it is bound; null: to none
     void Attach(CMapNode* child);
     void Detach(CMapNode* child);
     void SetParent(CMapNode* parent);
@@ -589,6 +601,7 @@ private:
     std::shared_ptr<CMapChildBoxes> m_pChildBoxes; // null while there are few children
     int m_nChildBox = -1;                          // its own among its parent's
     bool m_bLoading = false;
+    bool m_bSetsOwnProperty = false;
     bool m_bVisible = true;
     bool m_bInActiveEditScope = true;
     bool m_bProceduralUpdateQueued = false;

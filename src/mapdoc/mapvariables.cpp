@@ -136,33 +136,11 @@ void CMapVariableSet::FinishLoad() {
 
 // --- Nodes take the values ------------------------------------------------------------------------------
 
-CDmMemberVar<CUtlSymbolLarge>* CMapVariableSet::FollowingName_t::Find() const {
-    auto* element = g_pDataModel->GetElement<CDmeConnectionData>(connection);
-    return element ? &(element->*name) : nullptr;
-}
-
-CMapVariableSet::Values CMapVariableSet::GetValues() const {
-    Values values;
-    for (int i = 0; i < m_Names.Count(); ++i) values.emplace_back(m_Names[i], m_Values[i]);
-    return values;
-}
-
 void CMapVariableSet::ApplyAllVariables(CMapWorld& world) {
-    const auto apply = [&world](const Values& values) {
-        for (CMapNode* node : world.GetAllChildren())
-            if (!node->m_VariableNames.IsEmpty())
-                for (const auto& [name, value] : values) node->ApplyVariableValue(name.String(), value.String());
-    };
-    std::vector<FollowingName_t> unedited = std::exchange(m_FollowingNames, {});
-    std::erase_if(unedited, [](const FollowingName_t& following) {
-        const auto* name = following.Find();
-        return !name || name->Get() != following.shown;
-    });
-    const Values before = std::exchange(m_ValuesBefore, {}).value_or(Values()), values = GetValues();
-    apply(before);
-    for (const FollowingName_t& following : unedited)
-        if (auto* name = following.Find()) *name = following.own;
-    if (values != before) apply(values);
+    m_Shown.reset();
+    for (CMapNode* node : world.GetAllChildren())
+        for (int i = 0; i < m_Names.Count() && !node->m_VariableNames.IsEmpty(); ++i)
+            node->ApplyVariableValue(m_Names[i].String(), m_Values[i].String());
 }
 
 void CMapVariableSet::ApplyToTree(CMapNode& top) const {
@@ -171,33 +149,55 @@ void CMapVariableSet::ApplyToTree(CMapNode& top) const {
     for (CMapNode* bound : nodes)
         for (int i = 0; i < std::min(bound->m_VariableNames.Count(), bound->m_VariableTargetKeys.Count()); ++i)
             if (const char* value = GetVariableValue(bound->m_VariableNames[i].String()))
-                bound->SetPropertyValue(bound->m_VariableTargetKeys[i].String(), value);
+                bound->SetOwnProperty(bound->m_VariableTargetKeys[i].String(), value);
 }
 
-void CMapVariableSet::ApplyOverrides(CMapWorld& world, std::span<const CUtlSymbolLarge> names,
-                                     std::span<const CUtlSymbolLarge> values, bool isEdited) {
-    ApplyAllVariables(world);
-    if (names.empty()) return;
-    m_ValuesBefore = GetValues();
-    CUtlVector<CMapEntityIONode*> nodes = world.GetAllChildrenOfType<CMapEntityIONode>();
-    nodes.push_back(&world);
-    for (const CMapEntityIONode* node : nodes)
-        for (CDmeConnectionData* connection : node->GetConnections())
-            for (const auto name : {&CDmeConnectionData::m_TargetName, &CDmeConnectionData::m_OverrideParam})
-                m_FollowingNames.push_back({connection->GetHandle(), name, connection->*name, {}});
-    // Those for variables that the map no longer has are left out.
+// Those for variables that the map no longer has are left out.
+std::vector<CMapVariableSet::Override_t> CMapVariableSet::FindOverrides(std::span<const CUtlSymbolLarge> names,
+                                                                        std::span<const CUtlSymbolLarge> values) const {
+    std::vector<Override_t> overrides;
     const size_t count = std::min(names.size(), values.size());
     for (size_t i = 0; i < count; ++i)
         if (!FindChoiceGroup(names[i].String()) && FindVariable(names[i].String()) >= 0)
-            ApplyVariable(world, names[i].String(), values[i].String(), !isEdited);
+            overrides.push_back({names[i], values[i], false});
     for (size_t i = 0; i < count; ++i) {
         const CMapVariableChoiceGroup* group = FindChoiceGroup(names[i].String());
         const CMapVariableChoice* choice = group ? group->FindChoice(values[i].String()) : nullptr;
         for (int v = 0; choice && v < std::min(choice->m_ChoiceValues.Count(), group->m_ChoiceVariables.Count()); ++v)
-            ApplyVariable(world, group->m_ChoiceVariables[v].String(), choice->m_ChoiceValues[v].String(), !isEdited);
+            overrides.push_back({group->m_ChoiceVariables[v], choice->m_ChoiceValues[v], true});
     }
-    for (FollowingName_t& following : m_FollowingNames)
-        if (const auto* name = following.Find()) following.shown = *name;
+    return overrides;
+}
+
+void CMapVariableSet::ShowOverrides(CMapWorld& world, std::span<const CUtlSymbolLarge> names,
+                                    std::span<const CUtlSymbolLarge> values) {
+    ApplyAllVariables(world);
+    if (names.empty()) return;
+    m_Shown = FindOverrides(names, values);
+    for (const Override_t& shown : std::vector(*m_Shown))
+        ApplyVariable(world, shown.variable.String(), shown.value.String(), false);
+}
+
+bool CMapVariableSet::IsOverridden(const char* variable) const {
+    const auto isIt = [&](const Override_t& shown) { return !K_stricmp_fast(shown.variable.String(), variable); };
+    return m_Shown && std::ranges::any_of(*m_Shown, isIt);
+}
+
+void CMapVariableSet::KeepShownValues(CMapNode& top) const {
+    if (!m_Shown) return;
+    CUtlVector<CMapNode*> nodes = top.GetAllChildren(MAPWALK_SKIP_WORLDS);
+    nodes.push_back(&top);
+    for (CMapNode* node : nodes)
+        for (const Override_t& override : *m_Shown)
+            for (const CUtlSymbolLarge key : node->GetBoundKeys(override.variable.String())) {
+                CUtlString shown;
+                if (node->IsEntityNameKey(key.String()) || !node->GetPropertyValue(key.String(), shown)) continue;
+                {
+                    const CDisableUndo disableUndo; // as it was shown without a step
+                    node->SetOwnProperty(key.String(), GetVariableValue(override.variable.String()));
+                }
+                node->SetOwnProperty(key.String(), shown.c_str());
+            }
 }
 
 CMapOwnValues::CMapOwnValues(const CMapRootElement* root) {
@@ -212,28 +212,46 @@ CMapOwnValues::~CMapOwnValues() {
     const auto* root = g_pDataModel->GetElement<CMapRootElement>(m_hRoot);
     if (!root) return;
     const CDisableUndo disableUndo;
-    root->m_Variables->ApplyToTree(*root->m_World); // undo may have brought nodes with names of the prefab
     if (IMapFileReference* holder = root->GetHolder()) holder->PostSave();
 }
 
-// --- Resources ------------------------------------------------------------------------------------------
+// --- What values refer to -------------------------------------------------------------------------------
 
-// Values that name resources, and all that choices would give them.
-void CMapVariableSet::ProcessResources(IMapResourceReplacementTable& table) {
-    const auto process = [&](CDmArrayRef<CUtlSymbolLarge>& values, int index) {
-        if (index >= values.Count()) return;
-        CUtlString text = values[index].String();
-        if (ProcessResourceText(table, MAPRESOURCE_USED, text)) values.Set(index, g_pDataModel->GetSymbol(text));
+// Calls `change` with the type of each variable and the text of each value that it has or may get, and stores the texts
+// for which it returns true.
+template <class Change> void CMapVariableSet::ForEachValue(const Change& change) {
+    const auto visit = [&](FGDType type, CDmArrayRef<CUtlSymbolLarge>& values, int index) {
+        CUtlString text = index < values.Count() ? values[index].String() : "";
+        if (!text.IsEmpty() && change(type, text)) values.Set(index, g_pDataModel->GetSymbol(text));
     };
     for (int i = 0; i < m_Names.Count(); ++i) {
         const FGDType type = GetVariableType(i).Innermost();
-        if (type != FGD_RESOURCE && type != FGD_RESOURCE_NAME) continue;
-        process(m_Values, i);
+        visit(type, m_Values, i);
         for (int g = 0; g < m_ChoiceGroups.Count(); ++g) {
             CMapVariableChoiceGroup* group = m_ChoiceGroups.GetElement(g);
             const int place = group ? FindText(group->m_ChoiceVariables, m_Names[i].String()) : -1;
             for (int c = 0; place >= 0 && c < group->m_Choices.Count(); ++c)
-                if (CMapVariableChoice* choice = group->m_Choices.GetElement(c)) process(choice->m_ChoiceValues, place);
+                if (CMapVariableChoice* choice = group->m_Choices.GetElement(c))
+                    visit(type, choice->m_ChoiceValues, place);
         }
     }
+}
+
+void CMapVariableSet::ProcessResources(IMapResourceReplacementTable& table) {
+    ForEachValue([&](FGDType type, CUtlString& text) {
+        return (type == FGD_RESOURCE || type == FGD_RESOURCE_NAME) &&
+               ProcessResourceText(table, MAPRESOURCE_USED, text);
+    });
+}
+
+void CMapVariableSet::ReplaceTargetName(const MapEntityRenaming_t& renaming) {
+    ForEachValue([&](FGDType type, CUtlString& text) {
+        const CUtlString old = text;
+        if (IsEntityNameType(type)) text = renaming.Follow(old.c_str());
+        return text != old;
+    });
+}
+
+void CMapVariableSet::RemapReferences(const CMapNode::CloneMap& clones) {
+    ForEachValue([&](FGDType type, CUtlString& text) { return RemapNodeIDs(type, text, clones, false); });
 }

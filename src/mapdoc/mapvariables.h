@@ -5,11 +5,11 @@
 #include "datamodel/element.h"
 #include "fgdlib/types.h"
 
-class CDmeConnectionData;
 class CMapNode;
 class CMapRootElement;
 class CMapWorld;
 class IMapResourceReplacementTable;
+struct MapEntityRenaming_t;
 
 class CMapVariableChoice : public CDmElement { // its name is the choice's
     FIELDS(CMapVariableChoice)
@@ -59,31 +59,32 @@ public:
     void ApplyAllVariables(CMapWorld& world);
     // The same for a node that has come from another map, and all below it.
     void ApplyToTree(CMapNode& top) const;
-    // The same with a prefab's values for variables and choice groups, until the set's own are applied again. The
-    // groups count more. While the map is edited there, entities keep their own names: others are made to refer to
-    // these.
-    void ApplyOverrides(CMapWorld& world, std::span<const CUtlSymbolLarge> names,
-                        std::span<const CUtlSymbolLarge> values, bool isEdited);
-    bool ShowsOverrides() const { return m_ValuesBefore.has_value(); }
+    // What a prefab's values for variables and choice groups come to. Later ones count more: those of the groups.
+    struct Override_t {
+        CUtlSymbolLarge variable, value;
+        bool isChosen; // the value is one of the map's own, for a choice
+    };
+    std::vector<Override_t> FindOverrides(std::span<const CUtlSymbolLarge> names,
+                                          std::span<const CUtlSymbolLarge> values) const;
+    // Bound properties show these until the set's own values are applied again. Entities keep the names that the map
+    // gives them, by which its nodes find each other.
+    void ShowOverrides(CMapWorld& world, std::span<const CUtlSymbolLarge> names,
+                       std::span<const CUtlSymbolLarge> values);
+    bool ShowsOverrides() const { return m_Shown.has_value(); }
+    bool IsOverridden(const char* variable) const; // where the map is shown
+    // For a node that has just left the map, and all below it: it looks as it did there, also when that is done again.
+    void KeepShownValues(CMapNode& top) const;
 
     void OnAttributeChanged(CDmAttribute* attribute) override;
     void FinishLoad(); // lists of different lengths in the file are made equal
+    // What values refer to is changed as in the keys of nodes, also in those that choices would give.
     void ProcessResources(IMapResourceReplacementTable& table);
+    void ReplaceTargetName(const MapEntityRenaming_t& renaming);
+    void RemapReferences(const std::unordered_map<const CMapNode*, CMapNode*>& clones);
 
 private:
-    // Connections follow the names of entities. A prefab may give several the same name, or none, and then the names
-    // alone don't say who was meant.
-    struct FollowingName_t {
-        DmElementHandle_t connection;
-        CDmMemberVar<CUtlSymbolLarge> CDmeConnectionData::*name;
-        CUtlSymbolLarge own, shown;                  // in the map, and in the prefab
-        CDmMemberVar<CUtlSymbolLarge>* Find() const; // null: the connection is gone
-    };
-    using Values = std::vector<std::pair<CUtlSymbolLarge, CUtlSymbolLarge>>; // with the variables' names
-    // While a prefab's values are applied: the connections, and the values that the map had with their own names.
-    std::vector<FollowingName_t> m_FollowingNames;
-    std::optional<Values> m_ValuesBefore;
-    Values GetValues() const;
+    template <class Change> void ForEachValue(const Change& change);
+    std::optional<std::vector<Override_t>> m_Shown; // of the prefab that shows the map; none: it has none
 };
 
 // While it lives, the nodes of a map have the map's own values, also where a prefab shows others. Whoever edits the

@@ -180,14 +180,27 @@ void CMapWorld::RemoveTree(CMapNode* node) {
     node->TellEdit({.leftWorld = this});
 }
 
-void CMapWorld::RenameEntity(CMapGameDataNode& entity, const char* name) {
-    const CMapOwnValues ownValues(GetRootElement()); // others are called so here, whatever a prefab calls them
+bool CMapWorld::RenameEntity(CMapEntityIONode& entity, const char* name) {
+    if (entity.GetBoundVariable("targetname")) return entity.SetPropertyValue("targetname", name);
+    const CMapOwnValues ownValues(GetRootElement()); // what refers to it does so here, whatever a prefab shows
     const CUtlString oldName = entity.GetTargetName();
     entity.SetTargetName(name);
-    // Others may have the old name, too.
-    if (!oldName.IsEmpty() && !FindEntitiesByName(oldName.c_str()).empty()) return;
-    ReplaceTargetName(oldName.c_str(), name);
-    for (CMapNode* node : GetAllChildren(MAPWALK_SKIP_WORLDS)) node->ReplaceTargetName(oldName.c_str(), name);
+    FollowRenaming({oldName.c_str(), name, entity.IsTargetNamePrefix()});
+    return true;
+}
+
+void CMapWorld::FollowRenaming(MapEntityRenaming_t renaming) {
+    if (!*renaming.oldName || TextView(renaming.oldName) == renaming.newName) return;
+    const CUtlVector<CMapNode*> nodes = GetAllChildren(MAPWALK_SKIP_WORLDS);
+    if (K_stricmp_fast(renaming.oldName, renaming.newName) != 0) { // else it is the same one that is meant
+        CollectTargetNames(renaming.others);
+        for (CMapNode* node : nodes)
+            if (const auto* named = ElementCast<CMapEntityIONode>(node)) named->CollectTargetNames(renaming.others);
+    }
+    ReplaceTargetName(renaming);
+    for (CMapNode* node : nodes) node->ReplaceTargetName(renaming);
+    if (const CMapRootElement* root = GetRootElement(); root && root->m_Variables)
+        root->m_Variables->ReplaceTargetName(renaming);
 }
 
 CMapNode* CMapWorld::FindNodeByReferenceID(uint64_t id) const {

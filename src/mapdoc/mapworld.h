@@ -55,8 +55,10 @@ public:
     CUtlString MakeUniqueNodeName(const char* name) const;
     // The same for the names by which entities find each other. Without a name, it is "entity".
     CUtlString MakeUniqueEntityName(const char* name, std::span<const CUtlString> reserved = {}) const;
-    // With all that refers to it in this world. Another value for the key "targetname" changes nothing but that.
-    void RenameEntity(CMapGameDataNode& entity, const char* name);
+    // Also prefabs, and with all that refers to it in this world. Another value for the key "targetname" changes
+    // nothing but that. False: a prefab around it gives it its name.
+    bool RenameEntity(CMapEntityIONode& entity, const char* name);
+    void FollowRenaming(MapEntityRenaming_t renaming); // what refers to an entity that has got another name
     enum Find_t : uint32_t { FIND_VISIBLE = 1, FIND_IN_PREFABS = 2 }; // only these; also there, as they are named there
     // In any letter case and with wildcards.
     CUtlVector<CMapGameDataNode*> FindEntitiesByName(const char* name, uint32_t flags = 0) const;

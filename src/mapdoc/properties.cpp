@@ -49,6 +49,21 @@ bool CMapNode::GetPropertyValue(const char* name, CUtlString& value) {
 }
 
 bool CMapNode::SetPropertyValue(const char* name, const char* value) {
+    CMapVariableSet* variables = FindVariablesOf(name);
+    if (!variables) return SetOwnProperty(name, value);
+    if (IsPropertyFixed(name)) return false;
+    variables->SetVariableValue(GetBoundVariable(name), value);
+    return true;
+}
+
+bool CMapNode::SetOwnProperty(const char* name, const char* value) {
+    const bool wasSetting = std::exchange(m_bSetsOwnProperty, true);
+    const bool isSet = StoreProperty(name, value);
+    m_bSetsOwnProperty = wasSetting;
+    return isSet;
+}
+
+bool CMapNode::StoreProperty(const char* name, const char* value) {
     IBaseToolAttr* attribute = FindAttribute(name);
     IToolAttr_Value* facet = attribute ? attribute->AsValue() : nullptr;
     return facet && facet->SetValueFromString(GetPath(), value); // lists and structures have no text
@@ -76,7 +91,6 @@ bool CMapNode::GetPropertyInfo(const char* name, MapPropertyInfo_t& info) {
     info.group = attribute->GetGroup();
     info.locTokenSet = attribute->GetLocTokenSet();
     info.locKey = attribute->GetLocKey();
-    if (const char* variable = GetBoundVariable(name)) info.boundVariable = variable;
     info.allowsLinking = attribute->GetMetadata()->GetMemberBool("allow_linking");
     info.affectsChildren = attribute->GetMetadata()->GetMemberBool("affects_children");
     info.isDefault = attribute->MatchesSnapshot(path, nullptr);
@@ -88,6 +102,7 @@ bool CMapNode::GetPropertyInfo(const char* name, MapPropertyInfo_t& info) {
     }
     info.isImportant = attribute->IsImportant();
     info.isReadOnly = !attribute->IsWritable(path);
+    DescribeBinding(name, info);
     info.isHidden = attribute->IsHidden(path);
     info.sortPriority = attribute->GetSortPriority();
     switch (attribute->GetEditKind()) {
@@ -127,6 +142,39 @@ const char* CMapNode::GetBoundKey(const char* variable) const {
     return FindPartner(variable, m_VariableNames, m_VariableTargetKeys);
 }
 
+std::vector<CUtlSymbolLarge> CMapNode::GetBoundKeys(const char* variable) const {
+    std::vector<CUtlSymbolLarge> keys;
+    for (int i = 0; i < std::min(m_VariableNames.Count(), m_VariableTargetKeys.Count()); ++i)
+        if (!K_stricmp_fast(m_VariableNames[i].String(), variable)) keys.push_back(m_VariableTargetKeys[i]);
+    return keys;
+}
+
+CMapVariableSet* CMapNode::FindVariablesOf(const char* key) const {
+    const char* variable = GetBoundVariable(key);
+    const CMapRootElement* root = variable ? GetRootElement() : nullptr;
+    CMapVariableSet* variables = root ? root->m_Variables.Get() : nullptr;
+    return variables && variables->FindVariable(variable) >= 0 ? variables : nullptr;
+}
+
+static bool IsPlace(CMapNode& node, const char* key) {
+    CFGDVariableType type;
+    return !K_stricmp_fast(key, "origin") || !K_stricmp_fast(key, "angles") ||
+           (node.GetPropertyType(key, type) && IsPositionType(type.type));
+}
+
+bool CMapNode::IsPropertyFixed(const char* name) {
+    const CMapVariableSet* variables = FindVariablesOf(name);
+    if (!variables) return false;
+    const CMapWorld* world = GetOwningWorld();
+    const bool isMoved = world->GetOrigin() != Vector() || world->GetAngles() != QAngle();
+    return variables->IsOverridden(GetBoundVariable(name)) || (isMoved && IsPlace(*this, name));
+}
+
+void CMapNode::DescribeBinding(const char* name, MapPropertyInfo_t& info) {
+    if (const char* variable = GetBoundVariable(name)) info.boundVariable = variable;
+    info.isReadOnly |= IsPropertyFixed(name);
+}
+
 void CMapNode::BindVariable(const char* key, const char* variable) {
     const CMapRootElement* root = GetRootElement();
     const CMapOwnValues ownValues(root);
@@ -152,20 +200,18 @@ void CMapNode::ClearVariableBindings() {
     m_VariableNames.RemoveAll();
 }
 
-static bool IsEntityNameKey(CMapNode& node, const char* key) {
+bool CMapNode::IsEntityNameKey(const char* key) {
     CFGDVariableType type;
-    return !K_stricmp_fast(key, "targetname") ||
-           (node.GetPropertyType(key, type) && type.Innermost() == FGD_TARGET_SOURCE);
+    return !K_stricmp_fast(key, "targetname") || (GetPropertyType(key, type) && type.Innermost() == FGD_TARGET_SOURCE);
 }
 
 void CMapNode::ApplyVariableValue(const char* variable, const char* value, bool withEntityNames) {
-    for (int i = 0; i < std::min(m_VariableNames.Count(), m_VariableTargetKeys.Count()); ++i) {
-        if (K_stricmp_fast(m_VariableNames[i].String(), variable) != 0) continue;
-        const char* key = m_VariableTargetKeys[i].String();
-        if (!withEntityNames && IsEntityNameKey(*this, key)) continue;
+    for (const CUtlSymbolLarge bound : GetBoundKeys(variable)) {
+        const char* key = bound.String();
+        if (!withEntityNames && IsEntityNameKey(key)) continue;
         CUtlString oldValue;
         GetPropertyValue(key, oldValue);
-        if (SetPropertyValue(key, value) && K_stricmp_fast(oldValue, value) != 0)
+        if (SetOwnProperty(key, value) && K_stricmp_fast(oldValue, value) != 0)
             OnPropertyChangedByVariable(key, oldValue.c_str(), value);
     }
 }

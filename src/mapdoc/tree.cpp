@@ -159,6 +159,7 @@ bool CMapNode::AddChild(CMapNode* child) {
     if (isOfOtherMap) LeaveTargets(*child);
     child->m_bMoving = oldParent && !isOfOtherMap;
     const CMapRootElement* root = oldParent && !child->m_bMoving ? GetRootElement() : nullptr;
+    const CMapRootElement* oldRoot = root ? oldParent->GetRootElement() : nullptr;
     const CMapOwnValues ownValues(root); // which the node takes, so that undo knows what it had
     const std::vector<StoredPlace_t> stored = oldParent ? FindStoredPlaces(*child) : std::vector<StoredPlace_t>();
     const auto views = root ? FindViews(*child) : std::vector<std::pair<DmElementHandle_t, std::vector<int>>>();
@@ -168,6 +169,7 @@ bool CMapNode::AddChild(CMapNode* child) {
     m_Children.InsertBefore(index < 0 ? m_Children.Count() : index, child->GetHandle());
     if (!std::exchange(child->m_bMoving, false) && oldParent) {
         BringTargets(*child);
+        if (oldRoot && oldRoot->m_Variables) oldRoot->m_Variables->KeepShownValues(*child);
         if (root && root->m_Variables) root->m_Variables->ApplyToTree(*child);
         const auto now = views.empty() ? views : FindViews(*child);
         for (size_t i = 0; now.size() == views.size() && i < views.size(); ++i)

@@ -161,9 +161,15 @@ CUtlString WithPrefix(const char* prefix, const CUtlString& name) {
     return CanPrefixEntityName(name.c_str()) ? CUtlString(prefix + name) : name;
 }
 
-CUtlString RenameEntityReference(const char* reference, const char* oldName, const char* newName) {
+CUtlString MapEntityRenaming_t::Follow(const char* reference) const {
     const std::string_view text = reference;
-    if (text.empty() || K_CompareNameWithWildcards(reference, oldName) != 0) return reference;
+    const auto means = [reference](const char* name) { return K_CompareNameWithWildcards(reference, name) == 0; };
+    const size_t length = strlen(oldName);
+    const bool isInside = isPrefix && text.size() > length && text[length] == '_' && StartsWithNoCase(text, oldName);
+    if (text.empty() || !*newName || (!isInside && !means(oldName))) return reference;
+    const auto isOldName = [this](const char* name) { return !K_stricmp_fast(name, oldName); };
+    if (std::ranges::any_of(others, means) || (isInside && std::ranges::any_of(others, isOldName))) return reference;
+    if (isInside) return newName + std::string(text.substr(length));
     const size_t star = text.find('*');
     if (star == std::string_view::npos) return newName;
     // Without a letter before it, it means others as well.
@@ -184,25 +190,33 @@ template <class Rename> static void RenameInProperties(CMapNode& node, const Ren
         CUtlString name;
         value->GetValueAsString(node.GetPath(), &name);
         if (const CUtlString renamed = rename(name); renamed != name)
-            value->SetValueFromString(node.GetPath(), renamed.c_str());
+            node.SetOwnProperty(attribute->GetName(), renamed.c_str());
     }
 }
 
-void CMapNode::ReplaceTargetName(const char* oldName, const char* newName) {
-    RenameInProperties(*this,
-                       [&](const CUtlString& name) { return RenameEntityReference(name.c_str(), oldName, newName); });
+void CMapNode::ReplaceTargetName(const MapEntityRenaming_t& renaming) {
+    RenameInProperties(*this, [&](const CUtlString& name) { return renaming.Follow(name.c_str()); });
 }
 
 void CMapNode::AddNamePrefix(const char* prefix, std::span<const CUtlString>) {
     RenameInProperties(*this, [&](const CUtlString& name) { return WithPrefix(prefix, name); });
 }
 
-void CMapEntityIONode::ReplaceTargetName(const char* oldName, const char* newName) {
-    if (!*oldName || TextView(oldName) == newName) return;
-    CMapNode::ReplaceTargetName(oldName, newName);
+void CMapEntityIONode::ReplaceTargetName(const MapEntityRenaming_t& renaming) {
+    CMapNode::ReplaceTargetName(renaming);
     for (CDmeConnectionData* connection : GetConnections())
         for (CDmMemberVar<CUtlSymbolLarge>* name : {&connection->m_TargetName, &connection->m_OverrideParam})
-            *name = RenameEntityReference(name->Get().String(), oldName, newName).c_str();
+            *name = renaming.Follow(name->Get().String()).c_str();
+}
+
+void CMapEntityIONode::OnPropertyChangedByVariable(const char* name, const char* oldValue, const char* newValue) {
+    CMapNode::OnPropertyChangedByVariable(name, oldValue, newValue);
+    CMapWorld* world = K_stricmp_fast(name, "targetname") == 0 ? GetOwningWorld() : nullptr;
+    if (world) world->FollowRenaming({oldValue, newValue, IsTargetNamePrefix()});
+}
+
+void CMapEntityIONode::CollectTargetNames(std::vector<const char*>& names) const {
+    if (*GetTargetName()) names.push_back(GetTargetName());
 }
 
 // A name that an input doesn't take for one isn't followed by the game's other names.

@@ -16,6 +16,15 @@ enum EntityIOTargetType_t : int { // how the target's name is understood
     ENTITY_IO_TARGET_ENTITYNAME_OR_CLASSNAME = 7,
 };
 
+// An entity gets another name, and what refers to it follows.
+struct MapEntityRenaming_t {
+    const char *oldName, *newName;
+    bool isPrefix = false;             // names that begin with it, too: those inside of a prefab
+    std::vector<const char*> others{}; // that entities of the same map have: who means one of these stays with it
+
+    CUtlString Follow(const char* reference) const; // as it is afterwards; references may end in '*'
+};
+
 struct MapEntityConnection_t {
     CUtlString outputName = {}, targetName = {}, inputName = {};
     CUtlString overrideParam = {}; // "": what the output gives
@@ -101,7 +110,11 @@ public:
     bool RemoveRelayPlug(const char* name);
 
     void AddNamePrefix(const char* prefix, std::span<const CUtlString> inside = {}) override;
-    void ReplaceTargetName(const char* oldName, const char* newName) override;
+    void ReplaceTargetName(const MapEntityRenaming_t& renaming) override;
+    void OnPropertyChangedByVariable(const char* name, const char* oldValue, const char* newValue) override;
+    // By which entities of its world can be found: its own, and those that it gives to others.
+    virtual void CollectTargetNames(std::vector<const char*>& names) const;
+    virtual bool IsTargetNamePrefix() const { return false; } // of the names of others
 };
 
 // For the nodes of another map that become a part of this one.
@@ -109,9 +122,7 @@ void AddEntityNamePrefix(CMapNode& root, const char* prefix);
 // "!activator", "@lamp" and classes of the game mean the same everywhere.
 bool CanPrefixEntityName(const char* name);
 CUtlString WithPrefix(const char* prefix, const CUtlString& name); // if it can have one
-bool IsEntityNameType(FGDType type);                               // of keys and properties
-// The reference as it is after an entity got another name; references may end in '*'.
-CUtlString RenameEntityReference(const char* reference, const char* oldName, const char* newName);
+bool IsEntityNameType(FGDType type);                               // of keys and properties that refer to one
 
 // What the first connection does when it fires the second one.
 MapEntityConnection_t JoinConnections(const MapEntityConnection_t& first, const MapEntityConnection_t& second);

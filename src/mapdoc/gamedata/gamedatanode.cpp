@@ -198,8 +198,7 @@ void CMapGameDataNode::SetGameClassName(const char* name, bool fixKeys) {
         const auto isNamed = [key](const char* text) { return K_stricmp_fast(key, text) == 0; };
         if (isNamed("angles")) {
             // An entity of a file stands as it was saved.
-            if (!fixKeys && GetAngles() == QAngle())
-                SetPropertyValue("angles", variable->GetDefaultValueText().c_str());
+            if (!fixKeys && GetAngles() == QAngle()) SetOwnProperty("angles", variable->GetDefaultValueText().c_str());
         } else if (!isNamed("origin") && !isNamed("scales") && !GetKeyValue(key)) {
             SetKeyValue(key, variable->GetDefaultValueText().c_str());
         }
@@ -371,16 +370,6 @@ void CMapGameDataNode::OnAttributeChanged(CDmAttribute* attribute) {
         document->FireEvent(kAssetReferencesChanged, this);
     TellProperty(key.c_str(), value.c_str(), false);
     TellEdit({.key = key.c_str()});
-}
-
-// Connections follow the name.
-void CMapGameDataNode::OnPropertyChangedByVariable(const char* name, const char* oldValue, const char* newValue) {
-    CMapEntityIONode::OnPropertyChangedByVariable(name, oldValue, newValue);
-    CMapWorld* world = K_stricmp_fast(name, "targetname") == 0 ? GetOwningWorld() : nullptr;
-    if (!world) return;
-    for (auto* node : world->GetAllChildrenOfType<CMapEntityIONode>())
-        node->CMapEntityIONode::ReplaceTargetName(oldValue, newValue);
-    world->CMapEntityIONode::ReplaceTargetName(oldValue, newValue);
 }
 
 void CMapGameDataNode::SetKeyValueInt(const char* key, int value) { SetKeyValue(key, std::to_string(value).c_str()); }

@@ -113,13 +113,11 @@ public:
     bool HasProperty(const char* name) override;
     void GetPropertyNames(CUtlVector<CUtlString>& names) override;
     bool GetPropertyValue(const char* name, CUtlString& value) override;
-    bool SetPropertyValue(const char* name, const char* value) override;
     bool GetPropertyType(const char* name, CFGDVariableType& type) override;
     bool GetPropertyInfo(const char* name, MapPropertyInfo_t& info) override;
     bool GetPropertyChoices(const char* name, CUtlVector<ToolAttrStringChoice_t>& choices) override;
     bool IsControllingProperty(const char* name) override;
     void GetAttributes(const ToolAttrPath& path, CUtlVector<IBaseToolAttr*>& attributes) override;
-    void OnPropertyChangedByVariable(const char* name, const char* oldValue, const char* newValue) override;
     void OnAttributeChanged(CDmAttribute* attribute) override;
     void RefreshAfterLoadOrUndo() override;
     void CopyFrom(const CMapNode& source, uint32_t flags) override;
@@ -128,7 +126,10 @@ public:
     void PostLoadFromFile() override;
     void ProcessResources(IMapResourceReplacementTable& table) override;
     void RemapReferences(const CloneMap& clones, bool dropOthers) override;
-    void ReplaceTargetName(const char* oldName, const char* newName) override;
+    void ReplaceTargetName(const MapEntityRenaming_t& renaming) override;
+
+protected:
+    bool StoreProperty(const char* name, const char* value) override;
 
 private:
     void FindGameClass();
@@ -140,3 +141,7 @@ private:
     bool m_bHasNewClass = false; // helpers and meshes don't know yet
     bool m_bKeepsQuiet = false;  // only the letter case of a key changes
 };
+
+// The nodes that a text of such a type names are the copies from now on. True when the text has changed.
+bool RemapNodeIDs(FGDType type, CUtlString& text, const CMapNode::CloneMap& clones, bool dropOthers);
+bool IsPositionType(FGDType type); // of keys that are places in the world

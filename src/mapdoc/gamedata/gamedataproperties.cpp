@@ -93,8 +93,8 @@ bool CMapGameDataNode::GetPropertyValue(const char* name, CUtlString& value) {
     return text;
 }
 
-bool CMapGameDataNode::SetPropertyValue(const char* name, const char* value) {
-    if (CMapEntityIONode::SetPropertyValue(name, value)) return true;
+bool CMapGameDataNode::StoreProperty(const char* name, const char* value) {
+    if (CMapEntityIONode::StoreProperty(name, value)) return true;
     const PartOfKey part = FindPart(m_pClass, name);
     if (part.flag)
         SetKeyFlags(part.variable->m_Name.c_str(), uint32_t(part.flag->value), IsOn(value));
@@ -171,6 +171,7 @@ bool CMapGameDataNode::GetPropertyInfo(const char* name, MapPropertyInfo_t& info
     if (!GetPropertyType(name, info.type)) return false;
     CUtlString value;
     GetPropertyValue(name, value);
+    DescribeBinding(name, info);
     if (m_pClass) {
         info.locTokenSet = m_pClass->m_ContextName;
         info.locKey = CUtlString::CreateFormatted("Attribute.%s.%s", m_pClass->m_Name.c_str(), name);
@@ -198,7 +199,6 @@ bool CMapGameDataNode::GetPropertyInfo(const char* name, MapPropertyInfo_t& info
         return true;
     }
 
-    if (const char* bound = GetBoundVariable(name)) info.boundVariable = bound;
     const CFGDVariable* variable = m_pClass ? m_pClass->FindVariable(name) : nullptr;
     info.isTyped = m_EntityProperties && m_EntityProperties->GetStoredType(name) != DmAttributeType_t::String;
     info.isDeclared = variable;
@@ -210,7 +210,7 @@ bool CMapGameDataNode::GetPropertyInfo(const char* name, MapPropertyInfo_t& info
     info.isHidden = metadata.GetMemberBool("hidden");
     info.isBiased = metadata.GetMemberBool("biased") && metadata.FindMember("min") && metadata.FindMember("max");
     info.sortPriority = metadata.GetMemberInt("sort_priority");
-    info.isReadOnly = metadata.GetMemberBool("readonly") || !IsEnabled(*this, *variable);
+    info.isReadOnly |= metadata.GetMemberBool("readonly") || !IsEnabled(*this, *variable);
     info.choiceCount = int(GetChoices(*variable).size());
     info.defaultText = variable->GetDefaultValueText();
     info.isDefault =

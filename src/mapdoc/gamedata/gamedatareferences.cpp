@@ -63,14 +63,13 @@ void CMapGameDataNode::AddNamePrefix(const char* prefix, std::span<const CUtlStr
     ForEachNestedKey(*this, addPrefix);
 }
 
-void CMapGameDataNode::ReplaceTargetName(const char* oldName, const char* newName) {
-    if (!*oldName || TextView(oldName) == newName) return;
-    CMapEntityIONode::ReplaceTargetName(oldName, newName);
+void CMapGameDataNode::ReplaceTargetName(const MapEntityRenaming_t& renaming) {
+    CMapEntityIONode::ReplaceTargetName(renaming);
     const CFGDGameData& gameData = GetEditorOptions().GetGameData();
     const auto rename = [&](FGDType type, CUtlString& text) {
         const bool isClass = type != FGD_TARGET_DESTINATION && gameData.FindClass(text);
         if (!IsEntityNameType(type) || isClass) return false;
-        CUtlString renamed = RenameEntityReference(text.c_str(), oldName, newName);
+        CUtlString renamed = renaming.Follow(text.c_str());
         std::swap(text, renamed);
         return text != renamed;
     };
@@ -80,7 +79,8 @@ void CMapGameDataNode::ReplaceTargetName(const char* oldName, const char* newNam
 
 // --- Nodes ----------------------------------------------------------------------------------------------
 
-void CMapGameDataNode::RemapReferences(const CloneMap& clones, bool dropOthers) {
+bool RemapNodeIDs(FGDType type, CUtlString& text, const CMapNode::CloneMap& clones, bool dropOthers) {
+    if (type != FGD_NODE_ID && type != FGD_NODE_ID_LIST) return false;
     // The sources' world knows them by their ids. Only those that stand in none are gone through.
     const CMapWorld* world = clones.empty() ? nullptr : clones.begin()->first->GetParentWorld();
     const auto findClone = [&](int id) -> const CMapNode* {
@@ -92,19 +92,20 @@ void CMapGameDataNode::RemapReferences(const CloneMap& clones, bool dropOthers) 
             std::ranges::find_if(clones, [id](const auto& entry) { return entry.first->m_nNodeID == id; });
         return found == clones.end() ? nullptr : found->second;
     };
-    const auto remap = [&](FGDType type, CUtlString& text) {
-        if (type != FGD_NODE_ID && type != FGD_NODE_ID_LIST) return false;
-        CUtlString changed;
-        for (const CUtlString& word : K_SplitString(text, " ,")) {
-            const CMapNode* clone = findClone(K_atoi(word));
-            if (!clone && dropOthers) continue;
-            if (!changed.IsEmpty()) changed += " ";
-            changed += clone ? std::to_string(clone->m_nNodeID) : std::string(word);
-        }
-        if (type == FGD_NODE_ID && changed.IsEmpty()) changed = "-1";
-        std::swap(text, changed);
-        return text != changed;
-    };
+    CUtlString changed;
+    for (const CUtlString& word : K_SplitString(text, " ,")) {
+        const CMapNode* clone = findClone(K_atoi(word));
+        if (!clone && dropOthers) continue;
+        if (!changed.IsEmpty()) changed += " ";
+        changed += clone ? std::to_string(clone->m_nNodeID) : std::string(word);
+    }
+    if (type == FGD_NODE_ID && changed.IsEmpty()) changed = "-1";
+    std::swap(text, changed);
+    return text != changed;
+}
+
+void CMapGameDataNode::RemapReferences(const CloneMap& clones, bool dropOthers) {
+    const auto remap = [&](FGDType type, CUtlString& text) { return RemapNodeIDs(type, text, clones, dropOthers); };
     ForEachKey(remap);
     ForEachNestedKey(*this, remap);
 }
@@ -177,20 +178,21 @@ bool CMapGameDataNode::AssignResourceToKeys(const CResourceName& resource) {
 
 // --- Places ---------------------------------------------------------------------------------------------
 
-static bool IsPosition(FGDType type) { return type == FGD_AXIS || type == FGD_VECLINE || type == FGD_WORLD_POINT; }
+bool IsPositionType(FGDType type) { return type == FGD_AXIS || type == FGD_VECLINE || type == FGD_WORLD_POINT; }
 
 std::vector<std::pair<CUtlString, CUtlString>> CMapGameDataNode::GetPositionKeys() const {
     std::vector<std::pair<CUtlString, CUtlString>> keys;
     if (m_pClass)
         for (const CFGDVariable* variable : m_pClass->m_Variables)
-            if (const char* value = IsPosition(variable->m_Type.type) ? GetKeyValue(variable->m_Name.c_str()) : nullptr)
+            if (const char* value =
+                    IsPositionType(variable->m_Type.type) ? GetKeyValue(variable->m_Name.c_str()) : nullptr)
                 keys.emplace_back(variable->m_Name, value);
     return keys;
 }
 
 void CMapGameDataNode::TransformPositionKeys(const matrix3x4_t& matrix) {
     ForEachKey([&](FGDType type, CUtlString& text) {
-        if (!IsPosition(type)) return false;
+        if (!IsPositionType(type)) return false;
         const bool isAxis = type == FGD_AXIS;
         std::string numbers = text;
         std::ranges::replace(numbers, ',', ' ');

@@ -106,6 +106,7 @@ protected:
 
 private:
     void KeepLooks(const CloneMap& copies);
+    void LeadReferencesTo(const CloneMap& copies) const;
     void KeepStoredData(CMapRootElement& root, const CloneMap& copies) const;
     void TellContent();
     void TellScope();

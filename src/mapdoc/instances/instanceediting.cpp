@@ -64,16 +64,18 @@ static void TintNode(CMapNode& node, const Color& tint) {
     const bool hasAlphaApart = node.GetPropertyValue("alpha", apart);
     for (const char* property : {"rendercolor", "tintColor"})
         if (node.HasProperty(property)) {
-            node.SetPropertyValue(property, (text + (hasAlphaApart ? "" : " " + alpha)).c_str());
+            node.SetOwnProperty(property, (text + (hasAlphaApart ? "" : " " + alpha)).c_str());
             break;
         }
     if (hasAlphaApart && tint.a != 255)
-        node.SetPropertyValue("alpha", std::to_string(K_atoi(apart) * tint.a / 255).c_str());
+        node.SetOwnProperty("alpha", std::to_string(K_atoi(apart) * tint.a / 255).c_str());
 }
 
 void TintNodesBelow(const CMapNode& top, const Color& tint) {
     if (tint == Color{255, 255, 255, 255}) return;
-    for (CMapNode* node : top.GetAllChildren(MAPWALK_SKIP_WORLDS)) TintNode(*node, tint);
+    // What instances show below it is tinted with these.
+    for (CMapNode* node : top.GetAllChildren(MAPWALK_SKIP_WORLDS | MAPWALK_SKIP_INSTANCE_TARGETS))
+        TintNode(*node, tint);
 }
 
 CMapNode* CMapInstance::CollapseToGroup() {
@@ -83,7 +85,10 @@ CMapNode* CMapInstance::CollapseToGroup() {
     const CUndoScope undo("Collapse Instance");
     document->GetEditScopes().CloseBelow(*this);
     CloneMap copies;
-    if (document->CloneObjects(std::span(&target, 1), GetParent(), CMapDoc::CLONE_SKIP_UNSEEN, &copies).empty())
+    if (document
+            ->CloneObjects(
+                std::span(&target, 1), GetParent(), CMapDoc::CLONE_SKIP_UNSEEN | CMapDoc::CLONE_SKIP_TARGETS, &copies)
+            .empty())
         return nullptr;
     CMapNode* group = copies[target];
     MoveUnseen(*group, KMatrixFrom3x4(GetContentTransform()));
@@ -171,6 +176,17 @@ void CMapInstance::KeepStoredData(CMapRootElement& root, const CloneMap& copies)
     }
 }
 
+// What only this instance has shown goes with it: who names it means the copy from now on.
+void CMapInstance::LeadReferencesTo(const CloneMap& copies) const {
+    const CMapNode* target = GetTarget();
+    CMapWorld* world = GetParentWorld();
+    if (target->IsWorld() || target->GetInstanceReferenceCount(MAPINSTANCE_REGULAR) > 1) return;
+    for (CMapNode* node : world->GetAllChildren(MAPWALK_SKIP_WORLDS))
+        if (node != this) node->RemapReferences(copies, false);
+    if (const CMapRootElement* root = world->GetRootElement(); root && root->m_Variables)
+        root->m_Variables->RemapReferences(copies);
+}
+
 void CMapInstance::ReplaceBy(CMapNode& group, const CloneMap& copies) {
     TintNodesBelow(group, m_TintColor);
     KeepLooks(copies);
@@ -180,6 +196,7 @@ void CMapInstance::ReplaceBy(CMapNode& group, const CloneMap& copies) {
     GetMapDoc()->QueueStoredLight();
     for (const auto& [source, copy] : copies) copy->SetNodeIDOverride(source->GetEffectiveNodeID());
     group.SetSourceInstanceID(GetEffectiveNodeID());
+    LeadReferencesTo(copies);
     for (CMapNode* child : GetChildNodes()) group.AddChild(child);
     for (CMapInstance* instance : GetReferencingInstances(MAPINSTANCE_REGULAR)) instance->SetTarget(&group);
     if (CMapRootElement* root = GetRootElement()) root->MarkCopies(*root, {{this, &group}});

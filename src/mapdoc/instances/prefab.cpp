@@ -208,8 +208,12 @@ void CMapPrefab::ProcessResources(IMapResourceReplacementTable& table) {
     const bool isNeeded = m_bLoadIfNested || !IsNested();
     CUtlString path = m_TargetMapPath;
     if (ProcessResourceText(table, isNeeded ? MAPRESOURCE_NEEDED_FIRST : MAPRESOURCE_NOT_NEEDED, path)) {
-        MarkModified();
-        m_TargetMapPath = path; // the file has only moved
+        if (table.FollowsMovedFiles() || !g_pFullFileSystem->FileExists(m_TargetMapPath.c_str(), "CONTENT")) {
+            MarkModified();
+            m_TargetMapPath = path; // of the same map, with all edits
+        } else {
+            SetTargetMapPath(path);
+        }
     }
     for (int i = 0; i < m_VariableOverrideValues.Count(); ++i) {
         CUtlString value = m_VariableOverrideValues[i].String();
@@ -254,6 +258,7 @@ const char* CMapPrefab::GetVariableOverride(const char* name) const {
 
 void CMapPrefab::SetVariableOverride(const char* name, const char* value) {
     const int index = FindOverride(m_VariableOverrideNames, name);
+    const CUtlString old = GetVariableOverride(name) ? GetVariableOverride(name) : "";
     m_VariableOverrideValues.EnsureCount(m_VariableOverrideNames.Count());
     if (index >= 0) {
         m_VariableOverrideValues.Set(index, g_pDataModel->GetSymbol(value));
@@ -261,6 +266,9 @@ void CMapPrefab::SetVariableOverride(const char* name, const char* value) {
         m_VariableOverrideNames.AddToTail(g_pDataModel->GetSymbol(name));
         m_VariableOverrideValues.AddToTail(g_pDataModel->GetSymbol(value));
     }
+    const std::optional<Variable_t> variable = FindVariable(name);
+    if (variable && variable->type.type == FGD_TARGET_SOURCE) // of an entity that the map around finds by it
+        if (CMapWorld* world = GetParentWorld()) world->FollowRenaming({old.c_str(), value});
 }
 
 void CMapPrefab::RemoveVariableOverride(const char* name) {
@@ -285,8 +293,8 @@ void CMapPrefab::ApplyVariables() {
     const CDisableUndo disableUndo;                             // the nodes belong to another file
     const CNoMapEdits noEdits;                                  // which isn't changed by it
     const bool wasSaving = std::exchange(m_bSavesTarget, true); // the map's own values are there for a moment
-    GetTargetRoot()->m_Variables->ApplyOverrides(
-        *GetTargetRoot()->m_World, m_VariableOverrideNames, m_VariableOverrideValues, IsOpen());
+    GetTargetRoot()->m_Variables->ShowOverrides(
+        *GetTargetRoot()->m_World, m_VariableOverrideNames, m_VariableOverrideValues);
     m_bSavesTarget = wasSaving;
     if (!wasSaving) ReloadWaiting();
 }
@@ -323,8 +331,8 @@ bool CMapPrefab::GetPropertyValue(const char* name, CUtlString& value) {
     return true;
 }
 
-bool CMapPrefab::SetPropertyValue(const char* name, const char* value) {
-    if (CMapInstance::SetPropertyValue(name, value)) return true;
+bool CMapPrefab::StoreProperty(const char* name, const char* value) {
+    if (CMapInstance::StoreProperty(name, value)) return true;
     // Its map may not be loaded now.
     if (!FindVariable(name) && !GetVariableOverride(name) && !GetBoundVariable(name)) return false;
     SetVariableOverride(name, value);
@@ -332,7 +340,9 @@ bool CMapPrefab::SetPropertyValue(const char* name, const char* value) {
 }
 
 bool CMapPrefab::ResetPropertyToDefault(const char* name) {
-    if (CMapInstance::HasProperty(name) || !FindVariable(name)) return CMapInstance::ResetPropertyToDefault(name);
+    const std::optional<Variable_t> variable = FindVariable(name);
+    if (CMapInstance::HasProperty(name) || !variable) return CMapInstance::ResetPropertyToDefault(name);
+    if (GetBoundVariable(name)) return SetPropertyValue(name, variable->value);
     RemoveVariableOverride(name);
     return true;
 }
@@ -352,7 +362,7 @@ bool CMapPrefab::GetPropertyInfo(const char* name, MapPropertyInfo_t& info) {
     info.displayName = name;
     info.defaultText = variable->value;
     info.isDefault = !GetVariableOverride(name);
-    if (const char* bound = GetBoundVariable(name)) info.boundVariable = bound;
+    DescribeBinding(name, info);
     CUtlVector<ToolAttrStringChoice_t> choices;
     if (variable->type.type == FGD_CHOICES && GetPropertyChoices(name, choices)) info.choiceCount = choices.Count();
     if (info.choiceCount > 0) info.constraint = MapPropertyInfo_t::CHOICES;
@@ -380,27 +390,118 @@ const CDmePlugList* CMapPrefab::GetRelayPlugs() const {
     return GetTargetRoot() ? GetTargetRoot()->m_World->GetRelayPlugs() : nullptr;
 }
 
-void CMapPrefab::AddNamePrefix(const char* prefix, std::span<const CUtlString> inside) {
-    CMapInstance::AddNamePrefix(prefix, inside);
+// Calls `change` with the type and text of each value for a variable, and stores the texts for which it returns true.
+template <class Change> void CMapPrefab::ForEachOverride(const Change& change) {
     for (int i = 0; i < std::min(m_VariableOverrideNames.Count(), m_VariableOverrideValues.Count()); ++i) {
         const std::optional<Variable_t> variable = FindVariable(m_VariableOverrideNames[i].String());
-        const CUtlString value = m_VariableOverrideValues[i].String();
-        if (variable && IsEntityNameType(variable->type.type))
-            m_VariableOverrideValues.Set(i, g_pDataModel->GetSymbol(WithPrefix(prefix, value)));
+        CUtlString value = m_VariableOverrideValues[i].String();
+        if (variable && !value.IsEmpty() && change(variable->type.Innermost(), value))
+            m_VariableOverrideValues.Set(i, g_pDataModel->GetSymbol(value));
     }
+}
+
+void CMapPrefab::CollectTargetNames(std::vector<const char*>& names) const {
+    CMapInstance::CollectTargetNames(names);
+    for (int i = 0; i < std::min(m_VariableOverrideNames.Count(), m_VariableOverrideValues.Count()); ++i) {
+        const std::optional<Variable_t> variable = FindVariable(m_VariableOverrideNames[i].String());
+        if (variable && variable->type.type == FGD_TARGET_SOURCE) names.push_back(m_VariableOverrideValues[i].String());
+    }
+}
+
+void CMapPrefab::AddNamePrefix(const char* prefix, std::span<const CUtlString> inside) {
+    CMapInstance::AddNamePrefix(prefix, inside);
+    ForEachOverride([&](FGDType type, CUtlString& text) {
+        const bool isName = (type == FGD_TARGET_SOURCE || IsEntityNameType(type)) && CanPrefixEntityName(text.c_str());
+        if (isName) text = prefix + text;
+        return isName;
+    });
+}
+
+void CMapPrefab::ReplaceTargetName(const MapEntityRenaming_t& renaming) {
+    CMapInstance::ReplaceTargetName(renaming);
+    ForEachOverride([&](FGDType type, CUtlString& text) {
+        const CUtlString old = text;
+        if (IsEntityNameType(type)) text = renaming.Follow(old.c_str());
+        return text != old;
+    });
+}
+
+void CMapPrefab::RemapReferences(const CloneMap& clones, bool dropOthers) {
+    CMapInstance::RemapReferences(clones, dropOthers);
+    ForEachOverride([&](FGDType type, CUtlString& text) { return RemapNodeIDs(type, text, clones, dropOthers); });
 }
 
 // --- Without the other map ------------------------------------------------------------------------------
 
+// How the copies in a group are called that take the prefab's place, by the names that its map gives them.
+class CMapPrefab::CNamesInGroup {
+public:
+    CNamesInGroup(const CMapWorld& content, CUtlString prefix) : m_Prefix(std::move(prefix)) {
+        for (const auto* node : content.GetAllChildrenOfType<CMapEntityIONode>(MAPWALK_SKIP_WORLDS))
+            node->CollectTargetNames(m_Own);
+    }
+    // The prefab's values are applied after the prefix.
+    void AddRenaming(MapEntityRenaming_t renaming) { m_Renamings.push_back(std::move(renaming)); }
+
+    CUtlString Find(const CUtlString& name) const {
+        CUtlString found = WithPrefix(m_Prefix.c_str(), name);
+        for (const MapEntityRenaming_t& renaming : m_Renamings) found = renaming.Follow(found.c_str());
+        return found;
+    }
+    // The same for a text that may mean something outside, or no entity at all.
+    CUtlString FindIfInside(const CUtlString& name) const {
+        const auto isIt = [&](const char* own) { return K_CompareNameWithWildcards(name, own) == 0; };
+        return !name.IsEmpty() && std::ranges::any_of(m_Own, isIt) ? Find(name) : name;
+    }
+
+private:
+    const CUtlString m_Prefix;
+    std::vector<const char*> m_Own;
+    std::vector<MapEntityRenaming_t> m_Renamings;
+};
+
+// What they name is in the map around the prefab. Only a choice is made where the prefab's map is edited, and may name
+// something there.
+void CMapPrefab::ApplyOverridesTo(const CMapNode& group, CNamesInGroup& names) const {
+    const CUtlVector<CMapNode*> nodes = group.GetAllChildren(MAPWALK_SKIP_WORLDS);
+    const auto apply = [&](CMapNode& node, const char* key, const CUtlString& value) {
+        if (node.IsEntityNameKey(key) && value.IsEmpty()) return; // others in the map still have to find it
+        CUtlString old;
+        node.GetPropertyValue(key, old);
+        if (!node.SetOwnProperty(key, value.c_str()) || !node.IsEntityNameKey(key)) return;
+        MapEntityRenaming_t renaming{g_pDataModel->GetSymbol(old).String(), g_pDataModel->GetSymbol(value).String()};
+        for (const CMapNode* other : nodes)
+            if (const auto* named = ElementCast<CMapEntityIONode>(const_cast<CMapNode*>(other)))
+                named->CollectTargetNames(renaming.others);
+        for (CMapNode* other : nodes) other->ReplaceTargetName(renaming); // the map around may have that name, too
+        names.AddRenaming(std::move(renaming));
+    };
+    const CMapVariableSet& variables = *GetTargetRoot()->m_Variables;
+    for (const bool areNames : {true, false}) // in this order, so that what names something outside doesn't follow them
+        for (const auto& [variable, value, isChosen] :
+             variables.FindOverrides(m_VariableOverrideNames, m_VariableOverrideValues)) {
+            const FGDType type = variables.GetVariableType(variables.FindVariable(variable.String())).Innermost();
+            const CUtlString text =
+                isChosen && IsEntityNameType(type) ? names.FindIfInside(value.String()) : value.String();
+            for (CMapNode* node : nodes)
+                for (const CUtlSymbolLarge key : node->GetBoundKeys(variable.String()))
+                    if (node->IsEntityNameKey(key.String()) == areNames) apply(*node, key.String(), text);
+        }
+}
+
 // What fires the prefab's inputs, in the world or inside, fires what is behind them: nodes of the prefab, and those
 // that its own connections lead to. Other inputs are those of the entity that stands for the whole prefab.
-void CMapPrefab::ConnectContentDirectly(const CMapNode& group, const char* prefix) const {
+void CMapPrefab::ConnectContentDirectly(const CMapNode& group, const CNamesInGroup& names) const {
     CMapWorld& world = *GetParentWorld();
     const CMapWorld& content = *GetTargetRoot()->m_World;
-    const CUtlString nameInside = WithPrefix(prefix, content.GetTargetName());
+    const CUtlString nameInside = names.Find(content.GetTargetName());
     const auto* standIn = ElementCast<CMapGameDataNode>(content.FindNodeByName("_prefab_interface"));
     CUtlVector<CMapEntityIONode*> nodes = world.GetAllChildrenOfType<CMapEntityIONode>(MAPWALK_SKIP_WORLDS);
     nodes.push_back(&world);
+    // Then what fires it goes on to these.
+    const bool othersHaveName = std::ranges::any_of(nodes, [this](const CMapEntityIONode* node) {
+        return node != this && !K_stricmp_fast(node->GetTargetName(), m_TargetName);
+    });
     struct Step {
         CDmeConnectionData* element;
         bool isInside;                  // its names are those of the other map
@@ -418,27 +519,39 @@ void CMapPrefab::ConnectContentDirectly(const CMapNode& group, const char* prefi
             };
             isInside = isInside && leadsTo(nameInside);
             if (!isInside && !leadsTo(m_TargetName)) continue;
+            const auto connect = [&](const MapEntityConnection_t& direct) {
+                return node->FindConnection(direct) ? nullptr : node->AddConnection(direct);
+            };
+            // It may lead to others, too.
+            const bool isReplaced = !K_stricmp_fast(connection.targetName, isInside ? nameInside : m_TargetName) &&
+                                    (isInside || !othersHaveName);
             if (!HasRelayPlug(connection.inputName.c_str())) {
-                if (standIn) element->m_TargetName = WithPrefix(prefix, standIn->GetTargetName()).c_str();
+                if (!standIn || !*standIn->GetTargetName()) continue;
+                MapEntityConnection_t direct = connection;
+                direct.targetName = names.Find(standIn->GetTargetName());
+                connect(direct);
+                if (isReplaced) node->RemoveConnection(element);
                 continue;
             }
             const auto isSame = [&](const CUtlString& input) { return !K_stricmp_fast(input, connection.inputName); };
             const bool isCircle = std::ranges::any_of(inputs, isSame);
             inputs.push_back(connection.inputName);
-            const auto follow = [&](const CMapEntityIONode& relay, const char* relayPrefix) {
+            const auto follow = [&](const CMapEntityIONode& relay) {
+                const bool leadsInside = &relay == &content;
                 for (const CDmeConnectionData* next : relay.GetConnections()) {
                     if (isCircle || !isSame(next->m_OutputName.Get().String())) continue;
-                    MapEntityConnection_t joined = JoinConnections(connection, next->Get());
-                    joined.targetName = WithPrefix(relayPrefix, joined.targetName);
-                    if (!node->FindConnection(joined))
-                        steps.push_back({node->AddConnection(joined), &relay == &content, inputs});
+                    MapEntityConnection_t second = next->Get();
+                    if (leadsInside) {
+                        second.targetName = names.Find(second.targetName);
+                        second.overrideParam = names.FindIfInside(second.overrideParam);
+                    }
+                    if (CDmeConnectionData* joined = connect(JoinConnections(connection, second)))
+                        steps.push_back({joined, leadsInside, inputs});
                 }
             };
-            follow(content, prefix);
-            follow(*this, "");
-            // Others may have the name, too.
-            if (!K_stricmp_fast(connection.targetName, isInside ? nameInside : m_TargetName))
-                node->RemoveConnection(element);
+            follow(content);
+            follow(*this);
+            if (isReplaced) node->RemoveConnection(element);
         }
     }
 }
@@ -447,7 +560,7 @@ void CMapPrefab::ConnectContentDirectly(const CMapNode& group, const char* prefi
 static void ExcludeFromVis(CMapNode& node) {
     if (auto* entity = ElementCast<CMapGameDataNode>(&node)) entity->SetKeyValue("visoccluder", "0");
     for (const char* property : {"Not a Vis Contributor", "visexclude"}) // of meshes, and of prefabs
-        if (node.HasProperty(property)) node.SetPropertyValue(property, "1");
+        if (node.HasProperty(property)) node.SetOwnProperty(property, "1");
 }
 
 CMapNode* CMapPrefab::CollapseToGroup() {
@@ -460,23 +573,27 @@ CMapNode* CMapPrefab::CollapseToGroup() {
     group->SetOriginAndAngles(GetOrigin(), GetAngles());
     const CMapWorld& world = *GetTargetRoot()->m_World;
     CloneMap copies;
-    document->CloneObjects(world.GetChildNodes(),
-                           group,
-                           CMapDoc::CLONE_SKIP_UNSEEN | CMapDoc::CLONE_SKIP_UNLOADED | CMapDoc::CLONE_KEEP_VALUES,
-                           &copies);
+    {
+        const CMapOwnValues ownValues(GetTargetRoot()); // whose names are those of the prefab's map
+        document->CloneObjects(world.GetChildNodes(),
+                               group,
+                               CMapDoc::CLONE_SKIP_UNSEEN | CMapDoc::CLONE_SKIP_UNLOADED | CMapDoc::CLONE_KEEP_VALUES,
+                               &copies);
+    }
     if (CMapRootElement* root = GetRootElement()) root->MarkCopies(*GetTargetRoot(), copies);
+    const CUtlString prefix = m_bFixupEntityNames ? GetEntityNamePrefix() : "";
+    if (m_bFixupEntityNames) AddEntityNamePrefix(*group, prefix.c_str());
+    CNamesInGroup names(world, prefix);
+    ApplyOverridesTo(*group, names); // places among them are those of the prefab's map
     const KMatrix toPrefab = KMatrixFrom3x4(GetContentTransform());
     group->BeginTransform(MOVED_BY_EDITOR);
     group->ForEachChildNode([&](CMapNode& child) { child.DoTransform(toPrefab); });
     group->EndTransform();
-
+    ConnectContentDirectly(*group, names);
     for (CMapNode* node : group->GetAllChildren(MAPWALK_SKIP_WORLDS)) {
         node->ClearVariableBindings(); // to variables of the other map
         if (m_bVisExclude) ExcludeFromVis(*node);
     }
-    const CUtlString prefix = m_bFixupEntityNames ? GetEntityNamePrefix() : "";
-    if (m_bFixupEntityNames) AddEntityNamePrefix(*group, prefix.c_str());
-    ConnectContentDirectly(*group, prefix.c_str());
     ReplaceBy(*group, copies);
     return group;
 }

@@ -82,8 +82,12 @@ public:
 
     const char* GetTargetName() const override { return m_TargetName.Get(); }
     void SetTargetName(const char* name) override { Set(&CMapPrefab::m_TargetName, name); }
-    const CDmePlugList* GetRelayPlugs() const override; // those of its map
+    const CDmePlugList* GetRelayPlugs() const override;                      // those of its map
+    void CollectTargetNames(std::vector<const char*>& names) const override; // with those that its values give
+    bool IsTargetNamePrefix() const override { return GetUseTargetNameAsPrefix(); }
     void AddNamePrefix(const char* prefix, std::span<const CUtlString> inside = {}) override;
+    void ReplaceTargetName(const MapEntityRenaming_t& renaming) override;
+    void RemapReferences(const CloneMap& clones, bool dropOthers) override;
     CMapRootElement* GetScopeRootElement() const override { return GetTargetRoot(); }
     CUtlString GetScopeName() const override;
     const char* GetScopeIcon() const override { return "game:tools/images/tolmer/instance_path_prefab.png"; }
@@ -111,13 +115,13 @@ public:
     bool HasProperty(const char* name) override;
     void GetPropertyNames(CUtlVector<CUtlString>& names) override;
     bool GetPropertyValue(const char* name, CUtlString& value) override;
-    bool SetPropertyValue(const char* name, const char* value) override;
     bool ResetPropertyToDefault(const char* name) override; // variables follow the map again
     bool GetPropertyType(const char* name, CFGDVariableType& type) override;
     bool GetPropertyInfo(const char* name, MapPropertyInfo_t& info) override;
     bool GetPropertyChoices(const char* name, CUtlVector<ToolAttrStringChoice_t>& choices) override;
 
 private:
+    bool StoreProperty(const char* name, const char* value) override;
     std::string GetWantedMap() const override;
     const char* GetErrorMap() const override { return "maps/error.kmap"; }
     void OnMapChanging(CMapRootElement* root) override;
@@ -133,13 +137,16 @@ private:
     static void ReloadWaiting();
     void HideEndlessContent() const;
     void ApplyVariables();
-    void ConnectContentDirectly(const CMapNode& group, const char* prefix) const;
+    class CNamesInGroup;
+    void ApplyOverridesTo(const CMapNode& group, CNamesInGroup& names) const;
+    void ConnectContentDirectly(const CMapNode& group, const CNamesInGroup& names) const;
     struct Variable_t {
         CFGDVariableType type;
         const char* value;                    // in its own map
         const CMapVariableChoiceGroup* group; // null: it is a single variable
     };
     std::optional<Variable_t> FindVariable(const char* name) const; // of the map that is shown
+    template <class Change> void ForEachOverride(const Change& change);
 
     CShownMap m_Map{*this, *this};
     bool m_bSavesTarget = false;   // which has its own values for that moment

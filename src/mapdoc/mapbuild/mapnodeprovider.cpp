@@ -115,7 +115,7 @@ template <class Node> static std::vector<DmElementHandle_t> FindNew(const CMapDo
     return found;
 }
 
-// Copies may hold further instances. Those that can't be copied stay.
+// From the outside in: copies may hold further instances. Those that can't be copied stay.
 static void CollapseInstances(CMapDoc& document, HandleSet& known) {
     for (bool isNew = true; isNew;) {
         isNew = false;
@@ -124,6 +124,10 @@ static void CollapseInstances(CMapDoc& document, HandleSet& known) {
             if (!instance || instance->GetInstanceKind() != MapInstanceKind::Regular || !instance->IsVisible() ||
                 instance->GetBuildInfo().mustExistAtRuntime)
                 continue;
+            if (instance->IsInsideInstanceTarget()) { // each copy of it comes to have names of its own
+                known.erase(handle);
+                continue;
+            }
             isNew |= instance->CollapseToGroup() != nullptr;
         }
     }

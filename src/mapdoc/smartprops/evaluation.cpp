@@ -98,7 +98,7 @@ void CSmartPropJob::Prepare() {
     // Copies differ, and a map without stored seeds looks the same each time; but not what the user wants anew.
     const bool isRerolled = std::ranges::count(
         node->m_Commands, SmartPropChoiceCommand_t::Reroll, &SmartPropConfigurationCommand_t::command);
-    const int startSeed = isRerolled ? RandomInt(0, std::numeric_limits<int>::max()) : int(node->m_nNodeID);
+    const int startSeed = isRerolled ? RandomInt(0, std::numeric_limits<int>::max()) : node->GetEffectiveNodeID();
     CMapWorld* world = node->m_bConstrainToPrefab ? node->GetOwningWorld() : document->GetWorld();
     for (int i = 0; i < int(node->m_Views.size()); ++i) {
         SmartPropView_t& view = node->m_Views[i];

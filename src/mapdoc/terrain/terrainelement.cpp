@@ -218,6 +218,6 @@ void CMapTerrainElement::ProcessResources(IMapResourceReplacementTable& table) {
         if (!ProcessResourceText(table, MAPRESOURCE_USED, name)) return;
         MarkModified();
         member = name;
-        OnNodeChanged(MAPNODE_DATA_CHANGED);
+        OnNodeChanged(MAPNODE_CHANGED);
     });
 }

@@ -82,10 +82,10 @@ TEST_F(ConnectionTest, NamesInConnectionsFollowTheirEntity) {
     static constexpr struct {
         const char *reference, *renamed;
     } cases[] = {{"door1", "gate1"}, {"DOOR1", "gate1"}, {"door*", "gate*"}, {"door", "door"}, {"*", "*"}, {"", ""}};
-    for (const auto& c : cases) EXPECT_EQ(RenameEntityReference(c.reference, "door1", "gate1"), c.renamed);
+    for (const auto& c : cases) EXPECT_EQ((MapEntityRenaming_t{"door1", "gate1"}.Follow(c.reference)), c.renamed);
     CMapGameDataNode* lamp = MakeEntity("lamp");
     lamp->AddConnection({.outputName = "A", .targetName = "door1", .inputName = "B", .overrideParam = "door1"});
-    lamp->ReplaceTargetName("door1", "gate1");
+    lamp->ReplaceTargetName({"door1", "gate1"});
     EXPECT_THAT(Describe(*lamp), ElementsAre("A gate1.B(gate1) 0 -1"));
 
     // An editor renames an entity with all that refers to it, unless another one has the name as well.

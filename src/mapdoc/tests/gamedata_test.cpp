@@ -130,10 +130,10 @@ TEST_F(EntityTest, TheGamesDataCanBeReadAgain) {
 TEST_F(EntityTest, ReferencesFollowWhatTheyNameChange) {
     m_Lamp.SetKeyValue("parent", "door");
     m_Lamp.SetKeyValue("place", "1 2 3");
-    m_Lamp.ReplaceTargetName("DOOR", "gate");
+    m_Lamp.ReplaceTargetName({"DOOR", "gate"});
     EXPECT_STREQ(m_Lamp.GetKeyValue("parent"), "gate");
     m_Lamp.SetKeyValue("parent", "light_lamp"); // of an entity with the name of a class
-    m_Lamp.ReplaceTargetName("light_lamp", "gate");
+    m_Lamp.ReplaceTargetName({"light_lamp", "gate"});
     EXPECT_STREQ(m_Lamp.GetKeyValue("parent"), "gate");
     m_Lamp.SetKeyValue("targetname", "!player");
     m_Lamp.AddNamePrefix("5_");

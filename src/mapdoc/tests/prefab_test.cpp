@@ -3,6 +3,7 @@
 #include "content/content.h"
 #include "mapdoc/instances/editscopes.h"
 #include "mapdoc/instances/prefab.h"
+#include "mapdoc/openmaps.h"
 
 namespace {
 
@@ -115,45 +116,19 @@ TEST_F(PrefabTest, UndoAlsoTakesBackWhatTheValuesDid) {
     g_pDataModel->PushUndo("Test");
 }
 
-// Else saving the room from there would write wrong targets into its file.
-TEST_F(PrefabTest, ConnectionsFindTheirOwnTargetsAgainAfterNamesWereEqual) {
-    const auto targets = [](const CMapNode& room) {
-        std::string text;
-        for (const CDmeConnectionData* connection :
-             static_cast<CMapGameDataNode*>(room.GetChildNodes()[0])->GetConnections())
-            text += connection->m_TargetName.Get().String() + std::string(" ");
-        return text;
-    };
+// Else who opens it in place would edit the old one.
+TEST_F(PrefabTest, ShowsTheMapThatReplacesItsOwn) {
     {
-        CMapDoc room;
-        ASSERT_TRUE(room.LoadMapFile("maps/room.kmap"));
-        const CDisableUndo disableUndo;
-        auto* lamp = static_cast<CMapGameDataNode*>(room.GetWorld()->GetChildNodes()[0]);
-        for (const char* target : {"lamp", "door", "la*", "bell"})
-            lamp->AddConnection({.outputName = "OnTurnedOn", .targetName = target, .inputName = "Use"});
-        room.CreateNode<CMapGameDataNode>("door")->SetKeyValue("targetname", "door");
-        room.GetRootElement()->m_Variables->AddVariable("name", "target_source", "lamp");
-        lamp->BindVariable("targetname", "name");
-        ASSERT_TRUE(room.SaveMapFile());
+        CMapDoc other;
+        ASSERT_TRUE(other.NewMap("maps/other.kmap") && other.SaveMapFile());
     }
     CMapPrefab& prefab = Make(m_Map, "maps/room.kmap");
-    const CMapNode& shown = *prefab.GetTargetWorld();
-    for (const char* name : {"door", "", "gate"}) {
-        SCOPED_TRACE(name);
-        prefab.SetVariableOverride("name", name);
-        prefab.SetVariableOverride("size", "4"); // all are applied again
-        ASSERT_TRUE(g_pMapFileManager->SaveMapFile(*prefab.GetTargetRoot()->GetHolder(), MapEncoding::Text));
-        CMapDoc room(MAPDOC_NOT_INTERACTIVE);
-        ASSERT_TRUE(room.LoadMapFile("maps/room.kmap"));
-        EXPECT_EQ(targets(*room.GetWorld()), "lamp door la* bell ");
-    }
-    EXPECT_EQ(targets(shown), "gate door ga* bell ");
-    prefab.SetVariableOverride("name", "");
-    prefab.GetTargetRoot()->m_Variables->SetVariableValue("name", "lantern");
-    // What is edited meanwhile stays so.
-    static_cast<CMapGameDataNode*>(shown.GetChildNodes()[0])->GetConnections()[1]->m_TargetName = "hatch";
-    prefab.RemoveVariableOverride("name");
-    EXPECT_EQ(targets(shown), "lantern hatch la* bell ");
+    CMapResourceReplacementTable table;
+    table.AddReplacement("maps/room.kmap", "maps/other.kmap");
+    ProcessMapResources(*m_Map.GetRootElement(), table);
+    EXPECT_STREQ(prefab.GetTargetMapPath(), "maps/other.kmap");
+    ASSERT_TRUE(prefab.GetTargetWorld());
+    EXPECT_EQ(Radius(*prefab.GetTargetWorld()), "no lamp");
 }
 
 struct Host : IMapDocHost {
@@ -690,6 +665,9 @@ TEST_F(PrefabTest, WhatUndoTakesOutOfAPrefabBelongsToTheMapAgain) {
 
 TEST_F(PrefabTest, BecomesAGroup) {
     CMapPrefab& prefab = Make(m_Map, "maps/room.kmap");
+    prefab.GetTargetRoot()->m_Variables->AddVariable("spot", "vector", "1 0 0");
+    prefab.GetTargetWorld()->GetChildNodes()[0]->BindVariable("origin", "spot");
+    prefab.SetVariableOverride("spot", "5 0 0");
     prefab.SetVariableOverride("size", "6");
     prefab.SetOrigin({0, 10, 0});
     const CMapNode* group = prefab.CollapseToGroup();
@@ -697,7 +675,7 @@ TEST_F(PrefabTest, BecomesAGroup) {
     EXPECT_EQ(m_Map.GetWorld()->GetChildNodes(), (CUtlVector<CMapNode*>{const_cast<CMapNode*>(group)}));
     const auto lamps = group->GetAllChildrenOfType<CMapGameDataNode>();
     ASSERT_EQ(lamps.Count(), 1);
-    EXPECT_EQ(lamps[0]->GetOrigin(), Vector(1, 10, 0));
+    EXPECT_EQ(lamps[0]->GetOrigin(), Vector(5, 10, 0));
     EXPECT_EQ(Radius(*group), "6");
     EXPECT_STREQ(lamps[0]->GetTargetName(), "2_lamp");
     const std::string text = SaveText(m_Map); // the room's file is closed by now

@@ -192,8 +192,8 @@ TEST_F(PrefabEditsTest, TheMapThatAVariableChoosesStaysWhileTheOneAroundItIsSave
 
 // --- Values that a prefab gives to variables --------------------------------------------------------------
 
-// The lamps "a" and "b", and a button that switches "b" on. The prefab calls "a" by the other's name, and makes it
-// larger.
+// The lamps "a" and "b", and a button that switches "b" on. The prefab makes "a" larger, and calls it by the other's
+// name in the game.
 struct PrefabValuesTest : PrefabEditsTest {
     PrefabValuesTest() {
         {
@@ -257,7 +257,7 @@ TEST_F(PrefabValuesTest, StayOutOfTheMap) {
         {"collapsed",
          "a 3; b 1; button 1 -> b; ",
          [](CMapWorld&, CMapPrefab& prefab) {
-             EXPECT_EQ(Describe(*prefab.CollapseToGroup()->GetOwningWorld()), "2_b 8; 2_b 1; 2_button 1 -> 2_b; ");
+             EXPECT_EQ(Describe(*prefab.CollapseToGroup()->GetOwningWorld()), "b 8; 2_b 1; 2_button 1 -> 2_b; ");
          }},
         {"renamed",
          "a 3; z 1; button 1 -> z; ",
@@ -300,7 +300,7 @@ TEST_F(PrefabValuesTest, StayOutOfTheMap) {
             if (!isOpen && name == std::string("copied")) continue; // as it is seen
             SCOPED_TRACE(std::string(name) + (isOpen ? "" : " while it is closed"));
             const std::string before = Describe(*m_pPrefab->GetTargetWorld());
-            EXPECT_EQ(before, "b 8; b 1; button 1 -> b; ");
+            EXPECT_EQ(before, "a 8; b 1; button 1 -> b; ");
             if (isOpen) m_Town.GetEditScopes().SetScopes({m_pPrefab});
             const int steps = g_pDataModel->GetUndoRecordCount();
             Do([&] {
@@ -349,8 +349,12 @@ TEST_F(PrefabValuesTest, WhatComesFromAnotherMapTakesThemUntilThatIsUndone) {
     }
     m_Town.GetEditScopes().SetScopes({});
 
-    // The other way, it keeps the name that one has seen. When it comes back with that, nothing follows it.
+    // The other way, too.
     Do([&] { ASSERT_TRUE(m_Town.GetWorld()->AddChild(FindLamp(*m_pPrefab->GetTargetWorld(), "a"))); });
+    EXPECT_STREQ(FindLamp(*m_Town.GetWorld(), "a")->GetKeyValue("radius"), "8");
+    g_pDataModel->Undo();
+    g_pDataModel->Redo();
+    EXPECT_STREQ(FindLamp(*m_Town.GetWorld(), "a")->GetKeyValue("radius"), "8");
     ASSERT_TRUE(m_Town.SaveMapFile());
     EXPECT_EQ(ReadRoom(), "b 1; button 1 -> b; ");
     g_pDataModel->Undo();

@@ -78,11 +78,6 @@ public:
         const CTilePropertyValues* owner = FindOwner(name);
         return owner && owner->GetPropertyValue(name, value);
     }
-    bool SetPropertyValue(const char* name, const char* value) override {
-        if (Base::SetPropertyValue(name, value)) return true;
-        CTilePropertyValues* owner = FindOwner(name);
-        return owner && owner->SetPropertyValue(name, value);
-    }
     bool GetPropertyType(const char* name, CFGDVariableType& type) override {
         if (Base::GetPropertyType(name, type)) return true;
         const CTilePropertyValues* owner = FindOwner(name);
@@ -97,6 +92,13 @@ public:
         if (Base::GetPropertyChoices(name, choices)) return true;
         const CTilePropertyValues* owner = FindOwner(name);
         return owner && owner->GetPropertyChoices(name, choices);
+    }
+
+protected:
+    bool StoreProperty(const char* name, const char* value) override {
+        if (Base::StoreProperty(name, value)) return true;
+        CTilePropertyValues* owner = FindOwner(name);
+        return owner && owner->SetPropertyValue(name, value);
     }
 
 private:

@@ -406,9 +406,9 @@ TEST_F(EntityTest, KeysThatAssetsDeclareFollowWhatTheyName) {
     scene->AddNamePrefix("3_");
     expect(*scene, "Actor", "3_hero");
     expect(*scene, "Text", "hero");
-    scene->ReplaceTargetName("3_HERO", "anna");
+    scene->ReplaceTargetName({"3_HERO", "anna"});
     expect(*scene, "Actor", "anna");
-    scene->ReplaceTargetName("func_door", "gate");
+    scene->ReplaceTargetName({"func_door", "gate"});
     expect(*scene, "Any", "func_door"); // the class
 
     auto* copy = static_cast<CMapEntity*>(m_Map.CloneObjects(std::array<CMapNode*, 1>{scene})[0]);

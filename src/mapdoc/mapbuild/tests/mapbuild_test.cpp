@@ -188,6 +188,35 @@ TEST_F(MapBuildTest, AMapIsBuiltAsTheEditorShowsIt) {
     EXPECT_EQ(keys.GetInt("backgroundMap"), 1);
 }
 
+// The layer comes before the entity that shows it, and the group that is tinted is shown by an instance.
+TEST_F(MapBuildTest, APrefabLooksAsTheMapDoesByItself) {
+    auto* layer = m_Map.CreateNode<CMapWorldLayer>("");
+    layer->SetOwnLayerName("roof");
+    m_Map.AddNode(Make("light_lamp", {{"rendercolor", "255 255 255"}}), layer);
+    auto* group = m_Map.CreateNode<CMapGroup>("");
+    m_Map.AddNode(Make("light_lamp", {{"rendercolor", "255 255 255"}}), group);
+    m_Map.CreateNode<CMapInstance>("")->SetTarget(group);
+    Make("light_lamp", {{"rendercolor", "0 0 0"}, {"layerName", "roof"}, {"spawnflags", "1"}});
+    SaveText(m_Map, "maps/room.kmap");
+    CMapDoc town;
+    ASSERT_TRUE(town.NewMap("maps/town.kmap"));
+    auto* prefab = town.CreateNode<CMapPrefab>("");
+    prefab->SetTargetMapPath("maps/room.kmap");
+    prefab->Set(&CMapPrefab::m_TintColor, {128, 255, 255, 255});
+    ASSERT_TRUE(town.SaveMapFile());
+    const auto getColors = [](const char* path) {
+        CMapDoc built(MAPDOC_NOT_INTERACTIVE);
+        EXPECT_TRUE(built.LoadMapFile(path) && PrepareMapForCompile(built));
+        std::vector<std::string> colors;
+        for (const auto* lamp : built.GetWorld()->GetAllChildrenOfType<CMapEntity>())
+            if (lamp->IsVisible() && !lamp->IsInsideInstanceTarget())
+                colors.push_back(lamp->GetKeyValue("rendercolor"));
+        return colors;
+    };
+    EXPECT_THAT(getColors("maps/room.kmap"), testing::ElementsAre("255 255 255", "0 0 0", "255 255 255"));
+    EXPECT_THAT(getColors("maps/town.kmap"), testing::UnorderedElementsAre("128 255 255", "0 0 0", "128 255 255"));
+}
+
 // Else an editor in the same program would save groups of copies in the place of prefabs.
 TEST_F(MapBuildTest, NobodyElseGetsAPreparedMap) {
     Make("light_lamp", {});

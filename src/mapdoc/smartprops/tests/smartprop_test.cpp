@@ -655,6 +655,38 @@ TEST_F(SmartPropTest, CopiesDifferAndCanBeRerolled) {
     EXPECT_EQ(Places(*prop), first);
 }
 
+TEST_F(SmartPropTest, StandsInTheGameWhereThePrefabOfAPrefabShowsIt) {
+    Write(Children(Element(
+        "Model",
+        "m_sModelName = \"a.kmdl\" m_nElementID = 1 m_Modifiers = [" +
+            Modifier("Operation_RandomOffset", "m_vRandomPositionMin = [0, 0, 0] m_vRandomPositionMax = [1000, 0, 0]") +
+            "]")));
+    Make();
+    Make();
+    const char* const paths[] = {"maps/room.kmap", "maps/house.kmap", "maps/town.kmap"};
+    ASSERT_TRUE(m_Map.SaveMapFile(paths[0]));
+    for (int i = 1; i < 3; ++i) {
+        CMapDoc map;
+        ASSERT_TRUE(map.NewMap(paths[i]));
+        for (int count = 0; count < 2; ++count) map.CreateNode<CMapPrefab>("prefab")->SetTargetMapPath(paths[i - 1]);
+        ASSERT_TRUE(map.SaveMapFile());
+    }
+    std::multiset<std::string> looks[2];
+    for (const bool isBuilt : {false, true}) {
+        CMapDoc town(MAPDOC_NOT_INTERACTIVE);
+        ASSERT_TRUE(town.LoadMapFile(paths[2]));
+        if (isBuilt) {
+            ASSERT_TRUE(PrepareMapForCompile(town));
+        }
+        town.FrameUpdate();
+        for (const CMapWorld* world : town.GetAllWorlds())
+            for (const auto* prop : world->GetAllChildrenOfType<CMapSmartProp>(MAPWALK_SKIP_WORLDS))
+                looks[isBuilt].insert(Places(*prop));
+    }
+    EXPECT_EQ(looks[0].size(), 8u);
+    EXPECT_EQ(looks[0], looks[1]);
+}
+
 TEST_F(SmartPropTest, SurfacesCanBeAllowed) {
     TestMaterials host;
     host.materials["materials/a.kmat"].texts[CUtlStringToken("PhysicsSurfaceProperties")] = "wood";
