@@ -172,7 +172,8 @@ void AddConfigurations(const CModelDoc& document, PermModelData_t& data, CModelD
     for (const auto* node : GetNodes<CModelDocBaseConfigNode>(document)) {
         const auto* spawn = dynamic_cast<const CModelDocSpawnConfig*>(node);
         if (spawn ? node->GetConfigNodes().empty() : !node->IsExactClass("DynamicConfig")) continue;
-        if (CModelConfig* config = context.Build(*node)) config->m_bTopLevel = true;
+        // Under this name, everything that shows the model looks for it.
+        if (CModelConfig* config = context.Build(*node, spawn ? "@spawn" : nullptr)) config->m_bTopLevel = true;
         if (!spawn) continue;
         list->m_bHideMaterialGroupInTools = spawn->m_bHideMaterialGroupInTools;
         list->m_bHideRenderColorInTools = spawn->m_bHideRenderColorInTools;
