@@ -69,9 +69,11 @@ IPhysicsBody* CMapNodePhysics::FindBody(const char* name) const {
 // What instances show stays, since it is seen elsewhere, too, and so does what can't be put where its bodies are.
 bool CMapNodePhysics::CanFall() const {
     CMapNode* node = GetNode();
-    return node && m_Objects.size() == 1 && m_Objects[0]->CanFall() && !ElementCast<CMapSmartProp>(node) &&
-           !ElementCast<CMapTerrainDetail>(node) && (m_Path.empty() || m_Path.back()->IsOpen()) &&
-           node->IsInActiveEditScope() && !node->IsTransformLocked() && node->GetTransformState() == 0;
+    const auto* entity = ElementCast<CMapGameDataNode>(node);
+    return node && m_Objects.size() == 1 && m_Objects[0]->CanFall(entity && CanPoseBones(*entity)) &&
+           !ElementCast<CMapSmartProp>(node) && !ElementCast<CMapTerrainDetail>(node) &&
+           (m_Path.empty() || m_Path.back()->IsOpen()) && node->IsInActiveEditScope() && !node->IsTransformLocked() &&
+           node->GetTransformState() == 0;
 }
 
 void CMapNodePhysics::SetFalling(bool falls) {

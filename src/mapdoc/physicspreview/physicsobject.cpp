@@ -151,7 +151,15 @@ void CPhysicsObject::AddBodies(const char* name) {
     const KPhysXAggregateData_t& data = *m_Source.data;
     const ModelCollision_t& collision = m_Source.collision;
     ++m_nBuilds;
-    if (data.m_parts.Count() > 1 || !data.m_joints.empty()) {
+    // Only props that never move in the game are stretched.
+    const bool isStretched = collision.gameClass && collision.gameClass->m_Metadata.GetMemberBool("static_prop");
+    const Vector enlarged = Vector(1, 1, 1) * GetScale(), scale = isStretched ? m_Source.scale : enlarged;
+    // Only aggregates know the masses that the model's author has set. Their triangles would fall, too.
+    const KPhysXBodyPart_t& first = data.m_parts[0];
+    const bool hasOwnMass =
+        first.m_nFlags & uint32_t(KPhysXBodyPart_t_KPhysXFlagEnum_t::FLAG_MASS) || first.m_bOverrideMassCenter;
+    const bool isWeighted = hasOwnMass && scale == enlarged && first.m_rnShape.m_meshes.empty();
+    if (data.m_parts.Count() > 1 || !data.m_joints.empty() || isWeighted) {
         m_pAggregate = m_World.CreateAggregate(data, {});
         if (!m_pAggregate) return;
         CollisionAttributes_t attributes{.interactAs = m_pAggregate->GetDefaultInteractAs(),
@@ -164,9 +172,6 @@ void CPhysicsObject::AddBodies(const char* name) {
     m_pBody = m_World.CreateBody();
     if (!m_pBody) return;
     m_pBody->SetDebugName(name);
-    // Only props that never move in the game are stretched.
-    const bool isStretched = collision.gameClass && collision.gameClass->m_Metadata.GetMemberBool("static_prop");
-    const Vector scale = isStretched ? m_Source.scale : Vector(1, 1, 1) * GetScale();
     m_Shapes = AddModelShapes(*m_pBody, data, scale, collision);
 }
 
@@ -266,7 +271,10 @@ bool CPhysicsObject::CanBodyFall() const {
     return true;
 }
 
-bool CPhysicsObject::CanFall() const { return CanBodyFall() || m_pAggregate || m_pCloth; }
+bool CPhysicsObject::CanFall(bool isPosable) const {
+    if (m_pAggregate) return isPosable || m_pAggregate->GetBodyCount() == 1;
+    return CanBodyFall() || m_pCloth;
+}
 
 void CPhysicsObject::SetFalling(bool falls) {
     m_bFalls = falls;

@@ -21,7 +21,8 @@ public:
     void FollowGround(const CMapTerrainGround& ground, size_t block, const CTransform& place, const char* name);
     void FollowModel(const MapModelRecord_t& model, std::span<const MapBone_t> posed, const char* name);
 
-    bool CanFall() const;
+    // Several bodies fall apart, which only shows on models that can be posed.
+    bool CanFall(bool isPosable) const;
     void SetFalling(bool falls);
     IPhysicsBody* FindBody(const char* bone) const; // "": the first one; null when there is none
     int GetBuildCount() const { return m_nBuilds; } // another one: it has other bodies than before

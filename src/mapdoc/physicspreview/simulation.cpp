@@ -92,10 +92,8 @@ bool CMapPhysicsSimulation::TakesPart(CMapNode& node) const {
     const CModel* model = instance ? instance->GetModelData() : nullptr;
     const KPhysXAggregateData_t* data = model ? GetResourceData(model->m_hPhysicsData) : nullptr;
     if (!data) return false;
-    // Only those that can be posed look like their bodies when these move on their own.
-    const bool isPosable = helper->HasFlag(MAPMODEL_POSABLE);
-    if (isPosable) return !data->m_parts.empty() || data->m_pFeModel;
-    return data->m_parts.Count() == 1 && !helper->IsEditorModel();
+    if (helper->HasFlag(MAPMODEL_POSABLE)) return !data->m_parts.empty() || data->m_pFeModel;
+    return !data->m_parts.empty() && !helper->IsEditorModel();
 }
 
 void CMapPhysicsSimulation::OnNodeChanged(const CMapNode& node) {

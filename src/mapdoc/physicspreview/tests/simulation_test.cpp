@@ -401,6 +401,43 @@ TEST_F(SimulationTest, BonesOfModelsThatCanBePosedFollowTheirBodies) {
     EXPECT_LT((jaw.TransformPoint({1, 0, 0}) - open.TransformPoint({1, 0, 0})).Length(), 0.01f) << "no body moves it";
 }
 
+// The truck has a bed between two walls, each a body of its own, and none that could be posed.
+TEST_F(SimulationTest, PropsLieInOthersOfSeveralBodies) {
+    m_Workspace.Write("content/village/models/truck.kmdl", ModelText(R"(
+        { _class = "Skeleton" children = [ { _class = "Bone" name = "bed" }, { _class = "Bone" name = "back" } ] },
+        { _class = "PhysicsShapeList" children = [
+            { _class = "PhysicsShapeBox" parent_bone = "bed" dimensions = [ 200.0, 100.0, 10.0 ] origin = [ 0.0, 0.0, 55.0 ] },
+            { _class = "PhysicsShapeBox" parent_bone = "back" dimensions = [ 10.0, 100.0, 40.0 ] origin = [ 95.0, 0.0, 80.0 ] } ] })"));
+    const CUndoScope undo("Test");
+    AddFloor();
+    CMapEntity* truck = AddProp({0, 0, 10}, "models/truck.kmdl");
+    CMapEntity* crate = AddProp({0, 0, 150});
+    simulation = CMapPhysicsSimulation::Create(m_Map);
+    simulation->Start();
+    Run(4);
+    EXPECT_NEAR(crate->GetOrigin().z, 70, 1);
+    EXPECT_EQ(truck->GetOrigin(), Vector(0, 0, 10)) << "its bodies would fall apart";
+}
+
+TEST_F(SimulationTest, PropsStandUpThatAreHeavyAtTheirFeet) {
+    m_Workspace.Write("content/village/models/buoy.kmdl", ModelText(R"(
+        { _class = "Skeleton" children = [ { _class = "Bone" name = "body" } ] },
+        { _class = "PhysicsShapeList" children = [
+            { _class = "PhysicsShapeSphere" parent_bone = "body" radius = 20.0 center = [ 0.0, 0.0, 20.0 ] } ] },
+        { _class = "PhysicsBodyMarkupList" children = [
+            { _class = "PhysicsBodyMarkup" target_body = "body" use_mass_center_override = true
+                mass_center_override = [ 0.0, 0.0, 5.0 ] angular_damping = 0.9 } ] })"));
+    const CUndoScope undo("Test");
+    AddFloor();
+    CMapEntity* buoy = AddProp({0, 0, 30}, "models/buoy.kmdl");
+    buoy->SetAngles({50, 0, 0});
+    simulation = CMapPhysicsSimulation::Create(m_Map);
+    simulation->Start();
+    Run(10);
+    EXPECT_GT(buoy->GetTransformMatrix().Column(2).z, 0.95f);
+    EXPECT_NEAR(buoy->GetOrigin().z, 0, 1);
+}
+
 TEST_F(SimulationTest, RopesHangFromTheBonesThatHoldThem) {
     WriteRope(true);
     CMapEntity* rope;
