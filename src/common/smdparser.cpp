@@ -185,5 +185,6 @@ bool CSmdParser::Parse(CSmdParseContext& context, std::string_view text) const {
         const std::string line = TrimText(text.substr(begin, end - begin));
         if (!line.empty() && !(run.*run.section)(line)) break;
     }
+    if (run.section != &SmdRun::Preamble && run.section != &SmdRun::TopLevel) context.HandleMissingEnd();
     return run.preambleErrors < kTooManyErrors && (context.HandleParseEnd(), true);
 }

@@ -66,6 +66,7 @@ public:
     virtual bool HandleVertexEnd() { return true; }
     virtual bool HandleTriangleEnd() { return true; }
 
+    virtual void HandleMissingEnd() {} // the text is over, and a section isn't
     virtual bool HandleParseEnd() { return true; }
 
 protected:

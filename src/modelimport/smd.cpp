@@ -63,17 +63,17 @@ private:
         m_Triangle.push_back({-1, normal, {Vector2D(uv.x, 1 - uv.y)}});
         m_Position = position;
         m_Weights = {{bone, 1}};
-        m_bOwnWeights = false;
         return true;
     }
     bool HandleVertexWeight(int bone, float weight) override {
-        if (!m_bOwnWeights) m_Weights.clear(); // these replace the one bone of the line
-        m_bOwnWeights = true;
+        m_Weights[0].weight -= std::max(0.0f, weight); // the bone of the line has the rest
         m_Weights.push_back({bone, weight});
         return true;
     }
     bool HandleVertexEnd() override {
         if (m_Triangle.empty()) return false;
+        constexpr float kRounding = 0.01f; // of the numbers in the file
+        if (m_Weights[0].weight < kRounding) m_Weights[0].weight = 0;
         const int boneCount = int(GetBones().size());
         std::erase_if(m_Weights, [&](const SceneWeight& weight) {
             return weight.bone < 0 || weight.bone >= boneCount || !(weight.weight > 0);
@@ -85,6 +85,7 @@ private:
         m_Mesh.AddFace(m_nMaterial, m_Triangle);
         return true;
     }
+    void HandleMissingEnd() override { m_Scene.warnings.push_back("the file is cut off: a section has no \"end\""); }
 
     Scene& m_Scene;
     const std::string m_Name;
@@ -96,7 +97,6 @@ private:
     std::vector<SceneCorner> m_Triangle;
     Vector m_Position; // of the vertex
     std::vector<SceneWeight> m_Weights;
-    bool m_bOwnWeights = false;
 };
 
 } // namespace
@@ -107,5 +107,6 @@ std::string ReadSmdScene(const std::string& path, Scene& scene) {
     SmdReader reader(path, scene);
     if (!CSmdParser().Parse(reader, text.View())) return "it is no SMD file";
     reader.Finish();
+    if (scene.bones.empty() && scene.meshes.empty()) return "it has neither bones nor faces";
     return {};
 }

@@ -416,6 +416,38 @@ TEST_F(ModelImport, PartsThatTouchKeepTheirBones) {
     EXPECT_EQ(mesh.m_Vertices.Count(), 5);
 }
 
+TEST_F(ModelImport, TheBoneOfAVertexHasWhatItsWeightsLeave) {
+    const TestWorkspace workspace = MakeWorkspace();
+    const struct {
+        const char* weights;
+        float ofFirst;
+    } cases[] = {
+        {"", 1}, {" 1 1 0.25", 0.75f}, {" 1 1 0", 1}, {" 2 0 0.25 1 0.75", 0.25f}, {" 2 0 0.333 1 0.666", 1 / 3.0f}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.weights);
+        workspace.Write("content/village/models/square.smd", ReplaceText(kSmd, " 2 0 0.25 1 0.75", c.weights));
+        Scene scene;
+        ASSERT_EQ(ReadSmdScene("c:/content/village/models/square.smd", scene), "");
+        float sum = 0, ofFirst = 0;
+        for (const SceneWeight& weight : scene.meshes[0].weights[0]) {
+            sum += weight.weight;
+            if (weight.bone == 0) ofFirst += weight.weight;
+        }
+        EXPECT_NEAR(ofFirst / sum, c.ofFirst, 0.001f);
+    }
+}
+
+TEST_F(ModelImport, FilesThatAreCutOffAreReported) {
+    const TestWorkspace workspace = MakeWorkspace();
+    const std::string text = kSmd;
+    workspace.Write("content/village/models/square.smd", text.substr(0, text.rfind("end")));
+    CModelDocErrorList errors;
+    const CModelDocCompileSource source(GetMeshFileLoader(), "models/square.smd", MODELDOC_LOAD_MESHES, &errors);
+    EXPECT_TRUE(source.GetDocument());
+    ASSERT_EQ(errors.m_Warnings.Count(), 1);
+    EXPECT_TRUE(errors.m_Warnings[0].m_Text.starts_with("models/square.smd"));
+}
+
 TEST_F(ModelImport, AnimationsHaveALength) {
     const TestWorkspace workspace = MakeWorkspace();
     workspace.Write("content/village/models/long.smd", ReplaceText(kSmd, "time 2", "time 540000"));
@@ -433,7 +465,15 @@ TEST_F(ModelImport, WhatCantBeReadIsAnErrorWithTheFile) {
     ASSERT_GT(crate.size(), 0x4c02u);
     crate[0x4c02] = '\x99'; // breaks an assertion of the scene library
     workspace.Write("content/village/models/damaged.fbx", crate);
-    for (const char* path : {"", "models/none.fbx", "models/text.fbx", "models/scene.obj", "models/damaged.fbx"}) {
+    workspace.Write("content/village/models/empty.smd", "");
+    workspace.Write("content/village/models/text.smd", "hello");
+    for (const char* path : {"",
+                             "models/none.fbx",
+                             "models/text.fbx",
+                             "models/scene.obj",
+                             "models/damaged.fbx",
+                             "models/empty.smd",
+                             "models/text.smd"}) {
         CModelDocErrorList errors;
         EXPECT_EQ(GetMeshFileLoader().Load(path, MODELDOC_LOAD_MESHES, &errors), -1);
         ASSERT_EQ(errors.m_Errors.Count(), 1);
