@@ -24,7 +24,7 @@ int CModelDocChildDocumentRegistry::Register(const char* path, IModelDocumentRef
     }
     const int index = int(place - m_Documents.begin());
     ModelDocChildDocument_t& child = **place;
-    if (!reference || child.m_References.HasElement(reference)) return index;
+    if (!reference || !m_ByReference[reference].insert(index).second) return index;
     child.m_References.push_back(reference);
     if (!child.m_pDocument) {
         // Nobody hears of the nodes that it is filled with.
@@ -37,9 +37,8 @@ int CModelDocChildDocumentRegistry::Register(const char* path, IModelDocumentRef
 }
 
 int CModelDocChildDocumentRegistry::FindReference(const IModelDocumentReference* reference) const {
-    const auto found =
-        std::ranges::find_if(m_Documents, [&](const auto& child) { return child->m_References.HasElement(reference); });
-    return found == m_Documents.end() ? -1 : int(found - m_Documents.begin());
+    const auto found = m_ByReference.find(reference);
+    return found == m_ByReference.end() ? -1 : *found->second.begin();
 }
 
 void CModelDocChildDocumentRegistry::RemoveReference(IModelDocumentReference* reference) {
@@ -48,6 +47,8 @@ void CModelDocChildDocumentRegistry::RemoveReference(IModelDocumentReference* re
     ModelDocChildDocument_t& child = *m_Documents[index];
     if (child.m_pDocument) reference->OnDocumentReleased(child.m_pDocument.get());
     child.m_References.FindAndRemove(reference);
+    if (std::set<int>& indices = m_ByReference[reference]; indices.erase(index), indices.empty())
+        m_ByReference.erase(reference);
     if (child.m_References.empty()) child.m_pDocument.reset();
 }
 

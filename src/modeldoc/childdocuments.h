@@ -4,6 +4,9 @@
 
 #include "modeldoc/modeldoc.h"
 
+#include <set>
+#include <unordered_map>
+
 class IModelDocumentReference {
 public:
     virtual void OnDocumentLoaded(CModelDoc* document) = 0;   // or it was there already
@@ -39,7 +42,7 @@ public:
 
     void CopyFrom(const CModelDocChildDocumentRegistry* other); // documents without references; null: none
     void ReleaseUnreferencedDocuments();
-    void Clear() { m_Documents.clear(); }
+    void Clear() { m_Documents.clear(), m_ByReference.clear(); }
 
     enum Event { NODE_ADDED, NODE_REMOVED, NODE_MOVED, CHILDREN_CHANGED };
     // Tells those who refer to the document. Nothing happens for a document that isn't a prefab's.
@@ -50,4 +53,5 @@ public:
 private:
     CModelDoc& m_Owner;
     std::vector<std::unique_ptr<ModelDocChildDocument_t>> m_Documents; // in the order of their registration
+    std::unordered_map<const IModelDocumentReference*, std::set<int>> m_ByReference; // their indices
 };

@@ -322,7 +322,7 @@ private:
     CModelDoc* m_pDocument = nullptr;
     CModelDocNode* m_pParent = nullptr;
     CModelDocNode* m_pLinkSource = nullptr; // a group of links is a list that begins with the source
-    CModelDocNode* m_pNextLinked = nullptr;
+    CModelDocNode *m_pNextLinked = nullptr, *m_pPreviousLinked = nullptr;
     CModelDocAtomHandle m_hSourceNode;
     CUtlVector<CModelDocNode*> m_Children;
     KeyValues3 m_DynamicAttributes{KV3BasicType::Table};

@@ -49,6 +49,8 @@ bool CModelDocNode::LinkTo(CModelDocNode* source) {
         return false;
     m_pLinkSource = source;
     m_pNextLinked = source->m_pNextLinked;
+    m_pPreviousLinked = source;
+    if (m_pNextLinked) m_pNextLinked->m_pPreviousLinked = this;
     source->m_pNextLinked = this;
     m_bLinkModified = true; // so that the copy isn't sent back
     CopyFrom(*source, COPY_NAME);
@@ -60,19 +62,18 @@ CModelDoc* CModelDocNode::GetLinkSourceDocument() const { return m_pLinkSource ?
 
 void CModelDocNode::LeaveLinkGroup() {
     if (m_pLinkSource) {
-        CModelDocNode* previous = m_pLinkSource;
-        while (previous->m_pNextLinked != this) previous = previous->m_pNextLinked;
-        previous->m_pNextLinked = m_pNextLinked;
+        m_pPreviousLinked->m_pNextLinked = m_pNextLinked;
+        if (m_pNextLinked) m_pNextLinked->m_pPreviousLinked = m_pPreviousLinked;
     } else {
         for (CModelDocNode* copy = std::exchange(m_pNextLinked, nullptr); copy;) {
             CModelDocNode* next = std::exchange(copy->m_pNextLinked, nullptr);
-            copy->m_pLinkSource = nullptr;
+            copy->m_pLinkSource = copy->m_pPreviousLinked = nullptr;
             copy->m_bLinkModified = false;
             if (copy->m_pDocument) copy->m_pDocument->OnUnlinked(copy);
             copy = next;
         }
     }
-    m_pLinkSource = m_pNextLinked = nullptr;
+    m_pLinkSource = m_pNextLinked = m_pPreviousLinked = nullptr;
 }
 
 CModelDocNode* CModelDocNode::FindLinkedNodeUnder(const CModelDocNode* root) const {

@@ -77,8 +77,16 @@ bool CModelDocPrefab::ShowsNodesOf(const CModelDoc* document) const {
     return false;
 }
 
+// Prefabs in prefabs may double at each level.
+bool CModelDocPrefab::HasRoom() {
+    constexpr int kMostNodes = 100'000;
+    m_bLacksRoom = GetDocument()->GetNodeCount() >= kMostNodes;
+    if (m_bLacksRoom) Warning("%s isn't shown: there are too many nodes in prefabs already\n", m_TargetFile.c_str());
+    return !m_bLacksRoom;
+}
+
 void CModelDocPrefab::OnDocumentLoaded(CModelDoc* document) {
-    if (GetDocument() && !GetDocument()->GetParentDocument() && !ShowsNodesOf(document))
+    if (GetDocument() && !GetDocument()->GetParentDocument() && !ShowsNodesOf(document) && HasRoom())
         GetDocument()->CreateLinkedTree(document->GetRootNode(), this);
 }
 
@@ -95,7 +103,7 @@ CModelDocNode* CModelDocPrefab::FindLinkOf(const CModelDocNode* source) {
 
 void CModelDocPrefab::OnSourceNodeAdded(CModelDocNode* node) {
     if (!GetDocument() || GetDocument()->GetParentDocument() || node->IsSingleton() ||
-        ShowsNodesOf(node->GetDocument()))
+        ShowsNodesOf(node->GetDocument()) || !HasRoom())
         return;
     GetDocument()->CreateLinkedTree(node, FindLinkOf(node->GetParent()));
 }
@@ -197,6 +205,9 @@ struct Merge {
         const CUtlVector<CModelDocNode*> children = node.GetChildren();
         if (const auto* prefab = dynamic_cast<const CModelDocPrefab*>(&node)) {
             out.m_Dependencies.push_back(prefab->m_TargetFile);
+            if (prefab->LacksRoom())
+                out.GetErrors().ReportWarning(
+                    prefab, "\"%s\" is left out: there are too many nodes in prefabs", prefab->m_TargetFile.c_str());
             for (CModelDocNode* child : children) after = Add(*child, parent, after);
             return after;
         }

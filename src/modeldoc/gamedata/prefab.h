@@ -15,6 +15,7 @@ public:
     static CUtlString MakeTargetFile(const CUtlString& path); // below the content folders, also of a full one
 
     bool IsPrefab() const override { return true; }
+    bool LacksRoom() const { return m_bLacksRoom; }    // for what its file has: the document has too many nodes
     CModelDoc* GetLinkSourceDocument() const override; // of the file
     bool CanAddChild(const CModelDocNode* child, CUtlString* reason = nullptr) const override;
     void OnAddedToDocument(uint32_t flags) override;
@@ -38,10 +39,12 @@ private:
     enum class Links { Renew, Keep };
     void ShowTarget(Links links);
     bool ShowsNodesOf(const CModelDoc* document) const;
+    bool HasRoom();
     CModelDocNode* FindLinkOf(const CModelDocNode* source); // the prefab itself where there is none
     CModelDocNode* FindPlacementParent() const;
 
     CModelDocChildDocumentRegistry* m_pRegistry = nullptr; // that knows this prefab
     CUtlString m_ShownFile;
     bool m_bKeepsLinks = false; // while it changes from one document to another
+    bool m_bLacksRoom = false;  // and doesn't show all of its file
 };

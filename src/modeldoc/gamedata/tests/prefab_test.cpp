@@ -548,6 +548,23 @@ TEST_F(ModelPrefabs, ShowAFileOnceThatLeadsBackToItself) {
     EXPECT_EQ(Bones(AddPrefab("models/loop.kmdl")), "own Prefab");
 }
 
+// Each of these shows the one before twice.
+TEST_F(ModelPrefabs, EndWhenTheyDoubleWithoutEnd) {
+    for (int level = 0; level < 40; ++level) {
+        const CUtlString inner =
+            CUtlString::CreateFormatted(R"({ _class = "Prefab" target_file = "models/level%d.kmdl" }, )", level - 1);
+        m_Workspace.Write(CUtlString::CreateFormatted("content/village/models/level%d.kmdl", level),
+                          ModelText(level > 0 ? inner + inner : std::string(R"({ _class = "Bone" name = "leaf" })")));
+    }
+    AddPrefab("models/level6.kmdl");
+    EXPECT_EQ(m_Document.GetRootNode()->GetChildrenOfType<CModelDocBone>(ModelDocDepth::All).Count(), 64);
+    AddPrefab("models/level39.kmdl");
+    EXPECT_LT(m_Document.GetNodeCount(), 101'000);
+    m_Document.Undo();
+    m_Document.Undo();
+    EXPECT_EQ(m_Document.GetRootNode()->GetChildrenOfType<CModelDocBone>(ModelDocDepth::All).Count(), 64);
+}
+
 TEST_F(ModelPrefabs, BecomeOrdinaryNodesOfTheCompiledModel) {
     AddPrefab("models/leg.kmdl");
     CModelDocPrefab& second = AddPrefab("models/arm.kmdl");
