@@ -67,6 +67,8 @@ void ModelDocPlaces_t::ApplyScaleAndMirror(const CScaleAndMirrorSettings& settin
         m_Parent.Convert(settings, *m_Points[0], *m_pAngles);
     else
         for (Vector* point : m_Points) m_Parent.Convert(settings, *point);
+    if (m_bIsBone && settings.m_bFlipBoneForward)
+        *m_pAngles = QuaternionAngles(QuaternionMultiply(AngleQuaternion(*m_pAngles), {0, 1, 0, 0}));
     for (float* size : m_Sizes) *size *= std::abs(settings.m_flScale);
     if (!m_bIsBox) return;
     const Vector a = *m_Points[0], b = *m_Points[1]; // a mirrored box has them the wrong way round

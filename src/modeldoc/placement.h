@@ -36,7 +36,8 @@ struct ModelDocPlaces_t {
     CUtlVector<Vector*> m_Points = {};
     QAngle* m_pAngles = nullptr; // of the frame whose origin is the first point
     CUtlVector<float*> m_Sizes = {};
-    bool m_bIsBox = false; // the two points are its corners, and stay the lowest and the highest
+    bool m_bIsBox = false;  // the two points are its corners, and stay the lowest and the highest
+    bool m_bIsBone = false; // the frame stands for a bone, and turns as these do
 
     void Translate(const Vector& delta) const; // only what hangs on nothing moves by itself
     void ApplyScaleAndMirror(const CScaleAndMirrorSettings& settings) const;

@@ -126,12 +126,3 @@ static constexpr const char* kChannelTexts[] = {"TX", "TY", "TZ", "RX", "RY", "R
 const ToolAttrHooks CModelDocAnimConstraintAim::kUpTypes{.choices = ListChoices<kUpTypeTexts>};
 const ToolAttrHooks CModelDocAnimConstraintTiltTwist::kAxes{.choices = ListChoices<kAxisTexts>};
 const ToolAttrHooks CModelDocAnimConstraintMorph::kChannels{.choices = ListChoices<kChannelTexts>};
-
-void CModelDocAnimConstraintAim::ApplyScaleAndMirror(const CScaleAndMirrorSettings& settings) {
-    MarkModified();
-    m_AimOffset = settings.TransformQAngle(m_AimOffset);
-    // The constraint points its Y axis at the target, which a mirrored Y turns around.
-    if (settings.m_bMirrorY)
-        m_AimOffset = QuaternionAngles(QuaternionMultiply(AngleQuaternion({0, 180, 0}), AngleQuaternion(m_AimOffset)));
-    m_vUpVector = VectorNormalized(settings.TransformPoint(m_vUpVector));
-}

@@ -32,7 +32,10 @@ public:
 
     void CreateHelpers(IModelDocHelperFactory& factory) override;
     ModelDocPlaces_t GetPlaces() override {
-        return {ModelDocPlacement::OfBone(*this, m_ParentBoneName.Get()), {&m_vRelativeOrigin}, &m_aRelativeAngles};
+        return {.m_Parent = ModelDocPlacement::OfBone(*this, m_ParentBoneName.Get()),
+                .m_Points = {&m_vRelativeOrigin},
+                .m_pAngles = &m_aRelativeAngles,
+                .m_bIsBone = true};
     }
     void Validate(CModelDocErrorList& errors, int pass) const override;
     bool GetDisplayText(CUtlString* text, int column) const override;
@@ -50,9 +53,10 @@ public:
 
     void CreateHelpers(IModelDocHelperFactory& factory) override;
     ModelDocPlaces_t GetPlaces() override {
-        return {ModelDocPlacement::OfAttachment(*this, m_ParentAttachmentName.Get()),
-                {&m_vRelativeOrigin},
-                &m_aRelativeAngles};
+        return {.m_Parent = ModelDocPlacement::OfAttachment(*this, m_ParentAttachmentName.Get()),
+                .m_Points = {&m_vRelativeOrigin},
+                .m_pAngles = &m_aRelativeAngles,
+                .m_bIsBone = true};
     }
     bool GetDisplayText(CUtlString* text, int column) const override;
 };
@@ -68,7 +72,10 @@ public:
 
     void CreateHelpers(IModelDocHelperFactory& factory) override;
     ModelDocPlaces_t GetPlaces() override {
-        return {ModelDocPlacement::OfBone(*this, m_ParentBoneName.Get()), {&m_vRelativeOrigin}, &m_aRelativeAngles};
+        return {.m_Parent = ModelDocPlacement::OfBone(*this, m_ParentBoneName.Get()),
+                .m_Points = {&m_vRelativeOrigin},
+                .m_pAngles = &m_aRelativeAngles,
+                .m_bIsBone = true};
     }
     bool GetDisplayText(CUtlString* text, int column) const override;
 };
@@ -99,6 +106,8 @@ public:
     // About X, Y and Z in degrees, which isn't the order of a QAngle.
     FIELD(Vector, m_eRotationOffsetXYZ, {}, .key = "rotation_offset_xyz", .label = "Euler Offset XYZ")
     END_FIELDS
+
+    void ApplyScaleAndMirror(const CScaleAndMirrorSettings& settings) override;
 };
 
 class CModelDocAnimConstraintTwist final : public CModelDocAnimConstraintBase {
@@ -109,6 +118,8 @@ public:
     FIELD(QAngle, m_ChildBindRotation, {}, .key = "child_bind_rotation", .label = "Child Bind Rotation")
     FIELD(Vector, m_vUpVector, Vector(0, 0, 1), .key = "up_vector", .label = "Up Vector")
     END_FIELDS
+
+    void ApplyScaleAndMirror(const CScaleAndMirrorSettings& settings) override;
 };
 
 class CModelDocAnimConstraintTiltTwist final : public CModelDocAnimConstraintBase {
@@ -119,6 +130,8 @@ public:
     FIELD(int32_t, m_nInputAxis, 0, .key = "input_axis", .label = "Input Axis", .editor = EDIT_CHOICES, .hooks = &kAxes)
     FIELD(int32_t, m_nSlaveAxis, 0, .key = "slave_axis", .label = "Slave Axis", .editor = EDIT_CHOICES, .hooks = &kAxes)
     END_FIELDS
+
+    void ApplyScaleAndMirror(const CScaleAndMirrorSettings& settings) override;
 };
 
 class CModelDocAnimConstraintMorph final : public CModelDocAnimConstraintBase {
@@ -132,4 +145,6 @@ public:
     FIELD(float, m_flMin, 0, .key = "min_value", .label = "Min")
     FIELD(float, m_flMax, 1, .key = "max_value", .label = "Max")
     END_FIELDS
+
+    void ApplyScaleAndMirror(const CScaleAndMirrorSettings& settings) override;
 };

@@ -40,6 +40,7 @@ public:
 
     CUtlString GetAttachmentName() const { return GetConstraint().GetAttachmentName(); }
     void SetAttachmentName(const CUtlString& name); // of the first target, which keeps its weight and offsets
+    void ApplyScaleAndMirror(const CScaleAndMirrorSettings& settings) override;
     void GetInputBoneNames(CUtlVector<CUtlString>& names) const override;
     bool RemapReferences(const CModelDocNameRemapTable& table) override;
 
@@ -69,4 +70,5 @@ public:
     void SetAttachmentName(const CUtlString& name) { GetConstraintForModify().m_sAttachmentName = name; }
     bool GetClamp() const { return GetConstraint().m_bClamp; }
     void SetClamp(bool clamp) { GetConstraintForModify().m_bClamp = clamp; }
+    void ApplyScaleAndMirror(const CScaleAndMirrorSettings& settings) override;
 };
