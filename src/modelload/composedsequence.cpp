@@ -25,16 +25,22 @@ static AxisPlace_t FindPlace(const SequenceAxis_t& axis, float value) {
     return {to - 1, to, (value - values[to - 1]) / (values[to] - values[to - 1])};
 }
 
-void CComposedSequence::RecordClips(CAnimationBucket& bucket, float cycle) const {
+static void RecordPart(const SequencePart_t& part, CAnimationBucket& bucket, float cycle) {
+    if (!part.m_bIsSequence) return bucket.FetchCycle(part.m_nNumber, cycle);
+    bucket.Begin(part.m_bIsDifference);
+    bucket.CallSequence(part.m_nNumber, cycle, 1);
+}
+
+void CComposedSequence::RecordParts(CAnimationBucket& bucket, float cycle) const {
     const CBoneSetup& setup = bucket.GetOwner();
     const AxisPlace_t row = FindPlace(m_Parts.m_Rows, setup.GetPoseParameter(m_Parts.m_Rows.m_nParameter));
     const AxisPlace_t column = FindPlace(m_Parts.m_Columns, setup.GetPoseParameter(m_Parts.m_Columns.m_nParameter));
     const auto fetchRow = [&](CAnimationBucket& target, int number) {
         const int first = number * m_Parts.m_Columns.m_Values.Count();
-        target.FetchCycle(m_Parts.m_Clips[first + column.from], cycle);
+        RecordPart(m_Parts.m_Parts[first + column.from], target, cycle);
         if (column.share <= 0) return;
         CAnimationBucket other(bucket.GetOwner());
-        other.FetchCycle(m_Parts.m_Clips[first + column.to], cycle);
+        RecordPart(m_Parts.m_Parts[first + column.to], other, cycle);
         target.Slerp(other, 0, column.share);
     };
     fetchRow(bucket, row.from);
@@ -52,7 +58,11 @@ void CComposedSequence::RecordLayer(const SequenceLayer_t& layer, CAnimationBuck
         bucket.CallSequence(layer.m_nSequence, cycle, layer.m_bFullWeight ? 1 : weight);
         return;
     }
-    const float place = layer.m_nParameter >= 0 ? GetFraction(bucket, layer.m_nParameter) : cycle;
+    float place = cycle;
+    if (layer.m_nParameter >= 0)
+        place = GetFraction(bucket, layer.m_nParameter);
+    else if (m_Parts.m_flLayerOffset > 0)
+        place += m_Parts.m_flLayerOffset, place -= std::floor(place);
     if (place < layer.m_flStart || place > layer.m_flEnd) return;
     float share = 1;
     if (place < layer.m_flPeak)
@@ -80,9 +90,9 @@ void CComposedSequence::Record(CAnimationBucket& bucket, float cycle, float weig
         bucket.IKLockInPlace(
             lock.m_nBone, lock.m_flWeight * weight, lock.m_flRotationWeight * weight, lock.m_bPositiveAxis);
 
-    if (!m_Parts.m_Clips.empty()) {
+    if (!m_Parts.m_Parts.empty()) {
         CAnimationBucket own(bucket.GetOwner());
-        RecordClips(own, cycle);
+        RecordParts(own, cycle);
         for (const SequenceLayer_t& layer : m_Parts.m_Layers)
             if (layer.m_bLocal) RecordLayer(layer, own, cycle, 1);
         switch (m_Parts.m_nMode) {
@@ -92,7 +102,7 @@ void CComposedSequence::Record(CAnimationBucket& bucket, float cycle, float weig
         }
     }
     for (const SequenceLayer_t& layer : m_Parts.m_Layers)
-        if (!layer.m_bLocal || m_Parts.m_Clips.empty()) RecordLayer(layer, bucket, cycle, weight);
+        if (!layer.m_bLocal || m_Parts.m_Parts.empty()) RecordLayer(layer, bucket, cycle, weight);
     if (!isPart)
         for (const int sequence : m_Parts.m_AutoLayers) bucket.CallSequence(sequence, cycle, weight);
     if (!m_Parts.m_IKLocks.empty()) bucket.IKRestoreAll();

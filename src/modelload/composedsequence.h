@@ -27,9 +27,15 @@ struct SequenceIKLock_t {
     bool m_bPositiveAxis = true; // the bones of the limb point along X
 };
 
+struct SequencePart_t {
+    int m_nNumber = -1;         // of one of the model's clips,
+    bool m_bIsSequence = false; // or of a sequence, which plays with all that belongs to it
+    bool m_bIsDifference = false;
+};
+
 struct SequenceParts_t {
-    // Row by row, as numbers of the model's clips. Without any, only the layers play.
-    CUtlVector<int> m_Clips{};
+    // Row by row. Without any, only the layers play.
+    CUtlVector<SequencePart_t> m_Parts{};
     SequenceAxis_t m_Rows{}, m_Columns{};
 
     enum Mode { BLEND, ADD, WORLD_SPACE } m_nMode = BLEND; // how it is put on what plays already
@@ -39,12 +45,17 @@ struct SequenceParts_t {
     int m_nCycleParameter = -1;
 
     CUtlVector<SequenceLayer_t> m_Layers{};
+    float m_flLayerOffset = 0;      // ranges of layers within the cycle count from so much before it
     CUtlVector<int> m_AutoLayers{}; // sequences that play on everything, unless it is part of something else
     CUtlVector<SequenceIKLock_t> m_IKLocks{};
 
+    // A clip whose frames are all that it shows, but for how it is put on others.
+    bool HasOnlyClip() const {
+        return m_Parts.Count() == 1 && !m_Parts[0].m_bIsSequence && m_nCycle == AS_PLAYED && m_Layers.empty() &&
+               m_IKLocks.empty();
+    }
     bool IsOneClip() const { // which plays as it is
-        return m_Clips.Count() == 1 && m_nMode == BLEND && m_nWeightList == 0 && m_nCycle == AS_PLAYED &&
-               m_Layers.empty() && m_AutoLayers.empty() && m_IKLocks.empty();
+        return HasOnlyClip() && m_nMode == BLEND && m_nWeightList == 0 && m_AutoLayers.empty();
     }
 };
 
@@ -55,7 +66,7 @@ public:
     void Record(CAnimationBucket& bucket, float cycle, float weight) const override;
 
 private:
-    void RecordClips(CAnimationBucket& bucket, float cycle) const;
+    void RecordParts(CAnimationBucket& bucket, float cycle) const;
     void RecordLayer(const SequenceLayer_t& layer, CAnimationBucket& bucket, float cycle, float weight) const;
 
     const SequenceParts_t m_Parts;

@@ -130,9 +130,7 @@ CUtlVector<Step_t> GetMarkedSteps(const CModelDocFootCycleOverride& markup, cons
                          .land = cycle->m_nToeLandFrame});
     std::erase_if(steps, [&](const Step_t& step) { return step.stance < 0 || step.stance >= path.last + path.isLoop; });
     if (!path.isLoop) return steps;
-    int start = 0;
-    for (const auto* moved : animation.GetChildrenOfType<CModelDocAnimStartLoop>(ModelDocDepth::Folders, FIND_ENABLED))
-        start = WrapFrame(start + moved->m_nStartLoopFrame % path.last, path.last);
+    const int start = GetLoopStart(animation, path.last);
     for (Step_t& step : steps) {
         for (int* frame : {&step.lift, &step.off, &step.strike, &step.land})
             *frame = WrapFrame(*frame - step.stance, path.last);

@@ -86,7 +86,8 @@ class SequenceBuilder {
 public:
     SequenceBuilder(const CModelDoc& document, CModel& model, CModelDocErrorList& errors)
         : m_Document(document), m_Model(model), m_Errors(errors), m_Animations(GetAnimationsInOrder(document)),
-          m_Infos(m_Animations.Count()), m_Parts(m_Animations.Count()), m_Motions(m_Animations.Count()) {
+          m_Infos(m_Animations.Count()), m_Parts(m_Animations.Count()), m_Motions(m_Animations.Count()),
+          m_States(m_Animations.Count()) {
         if (const auto feet = GetNodes<CModelDocFeet>(document); !feet.empty()) m_pFeet = feet[0];
     }
 
@@ -96,17 +97,16 @@ public:
         for (int i = 0; i < m_Animations.Count(); ++i) m_Numbers.emplace(m_Animations[i], i);
         for (int i = 0; i < m_Animations.Count(); ++i) ApplyMarkup(i, complete);
         for (int i = 0; i < m_Animations.Count(); ++i) AddClip(i, data);
-        for (int i = 0; i < m_Animations.Count(); ++i) AddBlend(i);
         CUtlVector<int> autoLayers;
         for (int i = 0; i < m_Animations.Count(); ++i)
             if (PlaysOnEverything(*m_Animations[i])) autoLayers.push_back(i);
+        for (int i = 0; i < m_Animations.Count(); ++i) Describe(i, data);
         for (int i = 0; i < m_Animations.Count(); ++i) {
             if (!PlaysOnEverything(*m_Animations[i])) m_Parts[i].m_AutoLayers = autoLayers;
-            DescribePlaying(*m_Animations[i], data, m_Parts[i]);
-            AddLayers(*m_Animations[i], m_Infos[i], m_Parts[i]);
-            ISequence* sequence = m_Parts[i].IsOneClip()
-                                      ? static_cast<ISequence*>(new CClipSequence(m_Infos[i], m_Parts[i].m_Clips[0]))
-                                      : new CComposedSequence(m_Infos[i], m_Parts[i]);
+            ISequence* sequence =
+                m_Parts[i].IsOneClip()
+                    ? static_cast<ISequence*>(new CClipSequence(m_Infos[i], m_Parts[i].m_Parts[0].m_nNumber))
+                    : new CComposedSequence(m_Infos[i], m_Parts[i]);
             m_Model.m_Sequences.push_back(CSmartPtr<ISequence>(sequence));
         }
     }
@@ -161,9 +161,11 @@ private:
         float frameRate = frames.GetFrameRate();
         if (const auto* empty = dynamic_cast<const CModelDocEmptyAnim*>(&animation))
             frameCount = empty->m_nFrameCount, frameRate = float(empty->m_nFrameRate);
-        m_Infos[sequence] = GetInfo(animation, frameCount, frameRate);
+        const int last = frames.GetFrameCount() - 1, loopStart = GetLoopStart(animation, last);
+        m_Infos[sequence] = GetInfo(animation, frameCount, frameRate, loopStart);
         m_Infos[sequence].m_RootMotion = motion;
         if (!frames.GetFrameCount()) return;
+        if (loopStart > 0) m_Parts[sequence].m_flLayerOffset = float(loopStart) / float(last);
         m_Infos[sequence].m_FootMotions = MakeFootMotions(m_Model.m_Feet, animation, m_pFeet, frames, motion);
         for (const auto* markup : GetMarkup<CModelDocFootCycleOverride>(animation))
             if (!markup->GetChildrenOfType<CModelDocInsertFootCycle>(ModelDocDepth::Folders, FIND_ENABLED).IsEmpty())
@@ -171,17 +173,20 @@ private:
                                        "Insert Foot Cycle does nothing below \"%s\": Foot Cycle marks a whole step",
                                        animation.GetName());
         AnimationClip_t clip = CompressClip(animation.GetName(), frames, m_Model, animation.m_bDisableCompression);
-        for (const auto* markup : GetMarkup<CModelDocLocalHierarchy>(animation))
+        for (const auto* markup : GetMarkup<CModelDocLocalHierarchy>(animation)) {
+            int moved = -loopStart;
+            if (loopStart > 0 && markup->m_nStartFrame < loopStart) moved += last; // it may end in the next loop
             clip.m_LocalHierarchy.push_back({markup->m_BoneName,
                                              markup->m_NewParentBoneName,
-                                             markup->m_nStartFrame,
-                                             markup->m_nPeakFrame,
-                                             markup->m_nTailFrame,
-                                             markup->m_nEndFrame});
-        m_Parts[sequence].m_Clips = {data.m_Clips.AddToTail(clip)};
+                                             markup->m_nStartFrame + moved,
+                                             markup->m_nPeakFrame + moved,
+                                             markup->m_nTailFrame + moved,
+                                             markup->m_nEndFrame + moved});
+        }
+        m_Parts[sequence].m_Parts = {{data.m_Clips.AddToTail(clip)}};
     }
 
-    static SequenceInfo_t GetInfo(const Animation& animation, int frameCount, float frameRate) {
+    static SequenceInfo_t GetInfo(const Animation& animation, int frameCount, float frameRate, int loopStart) {
         const int last = std::max(frameCount - 1, 0);
         SequenceInfo_t info{.m_sName = animation.GetName(),
                             .m_nFrameCount = frameCount,
@@ -195,18 +200,31 @@ private:
             for (const auto* modifier : GetMarkup<CModelDocActivityModifier>(animation))
                 info.m_Activities.push_back({modifier->m_sActivityName, float(modifier->m_nActivityWeight)});
         }
-        for (const auto* event : GetMarkup<CModelDocAnimEvent>(animation))
-            info.m_Events.push_back({.m_flCycle = last ? float(event->m_nFrame) / float(last) : 0,
+        for (const auto* event : GetMarkup<CModelDocAnimEvent>(animation)) {
+            int frame = event->m_nFrame;
+            if (loopStart > 0 && frame >= 0 && frame <= last) frame = (frame + last - loopStart) % last;
+            info.m_Events.push_back({.m_flCycle = last ? float(frame) / float(last) : 0,
                                      .m_data = event->m_EventKeys,
                                      .m_sName = event->m_EventClass});
+        }
         ResolveSequenceEvents(info.m_Events);
         return info;
     }
 
     // --- Blends ------------------------------------------------------------------------------------------
 
+    // What plays in it, after the same was said of what it blends.
+    void Describe(int sequence, const CModelAnimationData& data) {
+        if (m_States[sequence] != NEW) return;
+        m_States[sequence] = BEGUN;
+        AddBlend(sequence, data);
+        DescribePlaying(*m_Animations[sequence], data, m_Parts[sequence]);
+        AddLayers(*m_Animations[sequence], m_Infos[sequence], m_Parts[sequence]);
+        m_States[sequence] = DESCRIBED;
+    }
+
     // A blend lasts as long as its first animation, moves like it and has its events.
-    void AddBlend(int sequence) {
+    void AddBlend(int sequence, const CModelAnimationData& data) {
         const Animation& animation = *m_Animations[sequence];
         CUtlVector<CUtlString> names; // row by row
         SequenceParts_t& parts = m_Parts[sequence];
@@ -236,24 +254,29 @@ private:
 
         for (const CUtlString& name : names) {
             const int blended = FindSequence(animation, name);
-            if (blended < 0 || m_Parts[blended].m_Clips.Count() != 1) {
+            if (blended >= 0) Describe(blended, data);
+            const bool isWithin = blended >= 0 && m_States[blended] == BEGUN; // it blends itself
+            if (blended < 0 || isWithin || (m_Parts[blended].m_Parts.empty() && m_Parts[blended].m_Layers.empty())) {
                 if (blended >= 0)
                     m_Errors.ReportWarning(
                         &animation, "\"%s\" has no frames for \"%s\" to blend", name.c_str(), animation.GetName());
-                parts.m_Clips.clear(); // it can't play
+                parts.m_Parts.clear(); // it can't play
                 return;
             }
             const SequenceInfo_t& part = m_Infos[blended];
             SequenceInfo_t& info = m_Infos[sequence];
-            if (parts.m_Clips.empty()) {
+            if (parts.m_Parts.empty()) {
                 info.m_nFrameCount = part.m_nFrameCount;
                 info.m_flDuration = part.m_flDuration;
                 info.m_RootMotion = part.m_RootMotion;
                 info.m_FootMotions = part.m_FootMotions;
             }
-            if (parts.m_Clips.empty() || hasAllEvents)
+            if (parts.m_Parts.empty() || hasAllEvents)
                 for (const SequenceEvent_t& event : part.m_Events) info.m_Events.push_back(event);
-            parts.m_Clips.push_back(m_Parts[blended].m_Clips[0]);
+            // Its own weight list, and that it is a difference, count where it plays alone.
+            const bool isClip = m_Parts[blended].HasOnlyClip();
+            const bool isDifference = m_Parts[blended].m_nMode == SequenceParts_t::ADD;
+            parts.m_Parts.push_back(isClip ? m_Parts[blended].m_Parts[0] : SequencePart_t{blended, true, isDifference});
         }
     }
 
@@ -335,6 +358,8 @@ private:
     CUtlVector<SequenceInfo_t> m_Infos; // one each
     CUtlVector<SequenceParts_t> m_Parts;
     CUtlVector<CUtlVector<PositionAndYaw_t>> m_Motions; // that markup has taken out of the frames
+    enum State { NEW, BEGUN, DESCRIBED };
+    CUtlVector<State> m_States;
     const CModelDocFeet* m_pFeet = nullptr;
     CompleteAnimations_t m_Complete;
     std::unordered_map<const CModelDocNode*, int> m_Numbers;

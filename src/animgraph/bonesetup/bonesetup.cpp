@@ -71,10 +71,15 @@ void CAnimationBucket::Transform(const CAnimationBucket& source, const Vector& p
             .m_qRotation = rotation});
 }
 
+void CAnimationBucket::Begin(bool isDifference) {
+    Record({.m_nKind = BoneSetupOp_t::Begin, .m_bIsDifference = isDifference});
+}
+
 bool CAnimationBucket::CallSequence(int sequence, float cycle, float weight) {
     int& depth = m_Owner.m_nCallDepth;
     if (!m_Owner.m_pModel || depth > kMostCalls) return false;
     Record({.m_nKind = BoneSetupOp_t::CallSequence, .m_flWeight = weight, .m_flCycle = cycle, .m_nSequence = sequence});
+    if (m_Owner.m_Operations.size() >= kMostOperations) return true; // two that call each other twice would go on
     ++depth;
     m_Owner.m_pModel->GetSequence(sequence).Record(*this, cycle, weight);
     --depth;
@@ -195,6 +200,7 @@ void CBoneSetup::Execute(const BoneSetupOp_t& operation) {
     }
     case BoneSetupOp_t::CallSequence: return; // its operations follow
     case BoneSetupOp_t::Transform: return Transform(pose, source, operation.m_vPosition, operation.m_qRotation);
+    case BoneSetupOp_t::Begin: return pose.Begin(operation.m_bIsDifference);
     }
 }
 
@@ -225,6 +231,7 @@ CUtlString CBoneSetup::Describe(const BoneSetupOp_t& operation) const {
         operands =
             text("%s, %.2f, %.2f", m_pModel->GetBoneName(operation.m_nBone), weight, operation.m_flRotationWeight);
         break;
+    case BoneSetupOp_t::Begin: operands = operation.m_bIsDifference ? "difference" : "model"; break;
     case BoneSetupOp_t::IKRestoreAll: return text("%d.%s( )", operation.m_nDestBucket, kNames[operation.m_nKind]);
     case BoneSetupOp_t::FetchCycle: operands = text("%s, %.2f", clip, operation.m_flCycle); break;
     case BoneSetupOp_t::FetchFrame: operands = text("%s, %.1f", clip, operation.m_flFrame); break;

@@ -27,7 +27,8 @@ class CBoneSetup;
     ROW(FetchCycle)                                                                                                    \
     ROW(FetchFrame)                                                                                                    \
     ROW(CallSequence)                                                                                                  \
-    ROW(Transform)
+    ROW(Transform)                                                                                                     \
+    ROW(Begin)
 
 struct BoneSetupOp_t {
 #define ROW(name) name,
@@ -38,7 +39,7 @@ struct BoneSetupOp_t {
     float m_flWeight = 1;
     int m_nWeightList = 0;
     float m_flRotationWeight = 0;
-    bool m_bPositiveAxis = false;
+    bool m_bPositiveAxis = false, m_bIsDifference = false;
     float m_flCycle = 0, m_flFrame = 0;
     int m_nSequence = -1, m_nBone = -1;
     Vector m_vPosition{};
@@ -67,6 +68,9 @@ public:
     void IKLockInPlace(int bone, float weight, float rotationWeight, bool positiveAxis);
     void IKRestoreAll();
     void Transform(const CAnimationBucket& source, const Vector& position, const Quaternion& rotation);
+    // What a sequence can be called into: the bones are as in the model, or it is the beginning of a difference.
+    // Another bucket may have left something else.
+    void Begin(bool isDifference);
 
     CBoneSetup& GetOwner() const { return m_Owner; }
     int GetIndex() const { return m_nIndex; }

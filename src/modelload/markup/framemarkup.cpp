@@ -147,10 +147,13 @@ void SmoothLoop(const CModelDocAnimSmoothLoop& markup, AnimationWork_t& work) {
     });
 }
 
+int GetLoopStart(const CModelDocAnimStartLoop& markup, int last) {
+    return last > 0 ? (markup.m_nStartLoopFrame % last + last) % last : 0;
+}
+
 // The last frame of a loop is its first one again.
 void StartLoop(const CModelDocAnimStartLoop& markup, AnimationWork_t& work) {
-    const int last = work.frames.GetFrameCount() - 1;
-    const int start = last > 0 ? (markup.m_nStartLoopFrame % last + last) % last : 0;
+    const int last = work.frames.GetFrameCount() - 1, start = GetLoopStart(markup, last);
     if (!start) return;
     ForEachStream(work.frames, [&](auto values) {
         std::ranges::rotate(values.first(last), values.begin() + start);
@@ -207,6 +210,13 @@ CUtlVector<CModelDocAnimMarkupBase*> GetMarkup(const CModelDocAnim& animation) {
 }
 
 } // namespace
+
+int GetLoopStart(const CModelDocAnimBaseParams& animation, int last) {
+    int start = 0;
+    for (const auto* moved : animation.GetChildrenOfType<CModelDocAnimStartLoop>(ModelDocDepth::Folders, FIND_ENABLED))
+        start += GetLoopStart(*moved, last);
+    return last > 0 ? start % last : 0;
+}
 
 bool ChangesFrames(const CModelDocNode& markup) { return FindRow(&markup) != std::end(kMarkup); }
 

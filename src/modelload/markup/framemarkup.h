@@ -6,6 +6,7 @@
 
 class CModelDoc;
 class CModelDocAnim;
+class CModelDocAnimBaseParams;
 class CModelDocErrorList;
 class CModelDocNode;
 
@@ -17,5 +18,9 @@ CUtlVector<PositionAndYaw_t> ApplyFrameMarkup(const CModelDocAnim& animation, co
 
 // Those that the markup below the animation compares it with. They need theirs first.
 CUtlVector<CUtlString> GetComparedAnimations(const CModelDocAnim& animation);
+
+// The frame with which the loop begins now, by its markup; `last` is its last one. Other markup counts from where it
+// began before.
+int GetLoopStart(const CModelDocAnimBaseParams& animation, int last);
 
 bool ChangesFrames(const CModelDocNode& markup);

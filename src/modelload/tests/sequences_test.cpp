@@ -398,6 +398,94 @@ TEST_F(SequencesTest, BlendAlongPoseParametersAndPlayInLayers) {
     expectNear(GetHeight(model, {"automatic"}, 0, {}, "arm", 5), 4); // after one loop of 3 seconds
 }
 
+TEST_F(SequencesTest, BlendWhatBelongsToOthers) {
+    const TestWorkspace workspace{{"content/village/models/steps.smd", kSteps}};
+    const auto blend = [](const char* name, const char* first, const char* second, const char* more = "") {
+        return CUtlString::CreateFormatted(R"({ _class = "1DBlend" name = "%s" poseParam = "speed" blendList = [
+            { name = "%s" weight = 0.0 }, { name = "%s" weight = 1.0 } ] %s }, )",
+                                           name,
+                                           first,
+                                           second,
+                                           more);
+    };
+    const char* lean = R"(children = [ { _class = "AnimAddLayer" anim_name = "lean" } ])";
+    CUtlVector<ModelDocErrorEntry_t> warnings;
+    const auto loaded = LoadTestModel(kSkeleton + R"({ _class = "PoseParamList" children = [
+            { _class = "PoseParam" name = "speed" } ] },
+        { _class = "AnimationList" children = [ )" +
+                                          blend("outer", "inner", "walk") + blend("inner", "walk", "layers") +
+                                          blend("circle", "walk", "in circle") + blend("in circle", "circle", "walk") +
+                                          blend("again", "calls", "calls") + R"(
+            { _class = "AnimFile" name = "plain" source_filename = "models/steps.smd" },
+            { _class = "AnimFile" name = "walk" source_filename = "models/steps.smd" )" +
+                                          lean + R"( },
+            { _class = "AnimFile" name = "driven" source_filename = "models/steps.smd" children = [
+                { _class = "AnimCycleOverride" pose_param_name = "speed" } ] },
+            { _class = "EmptyAnim" name = "layers" frame_count = 4 )" +
+                                          lean + R"( },
+            { _class = "EmptyAnim" name = "calls" children = [ { _class = "AnimAddLayer" anim_name = "again" },
+                { _class = "AnimAddLayer" anim_name = "again" } ] },
+            { _class = "AnimFile" name = "lean" source_filename = "models/steps.smd" delta = true children = [
+                { _class = "AnimSubtract" anim_name = "plain" } ] }, )" +
+                                          blend("mixed", "driven", "plain") + "] }",
+                                      &warnings);
+    ASSERT_TRUE(loaded);
+    const CModel& model = loaded->m_Model;
+    const struct {
+        const char *name, *first, *second;
+    } cases[] = {{"inner", "walk", "layers"}, {"outer", "inner", "walk"}, {"mixed", "driven", "plain"}};
+    for (const auto& c : cases)
+        for (const float cycle : {0.2f, 1.0f})
+            for (const float speed : {0.0f, 0.25f, 1.0f}) {
+                const float first = GetHeight(model, {c.first}, cycle, {speed});
+                const float second = GetHeight(model, {c.second}, cycle, {speed});
+                EXPECT_NEAR(GetHeight(model, {c.name}, cycle, {speed}), first + speed * (second - first), 0.01f)
+                    << c.name << speed;
+            }
+    EXPECT_NEAR(GetHeight(model, {"walk"}, 1), 10, 0.01f);
+    EXPECT_NEAR(GetHeight(model, {"inner"}, 1, {1}), 10, 0.01f);
+    ASSERT_EQ(warnings.Count(), 2);
+    EXPECT_STREQ(warnings[0].m_Text.c_str(), "\"circle\" has no frames for \"in circle\" to blend");
+    GetHeight(model, {"again"}, 0); // comes to an end
+}
+
+// Whoever brings two walks into phase wants to hear the steps when the feet touch the ground.
+TEST_F(SequencesTest, TakeAllAlongWhenTheirLoopStartsLater) {
+    const TestWorkspace workspace{{"content/village/models/steps.smd", kSteps},
+                                  {"content/village/models/turn.smd", kBones + R"(time 1
+0 1 0 0 1 0 0
+time 2
+0 1 0 0 2 0 0
+1 0 0 9 0 0 0
+time 3
+0 1 0 0 0.5 0 0
+time 4
+0 1 0 0 0 0 0
+1 0 0 5 0 0 0
+end
+)"}};
+    const auto animation = [](const char* name, const char* more) {
+        return CUtlString::CreateFormatted(R"({ _class = "AnimFile" name = "%s" source_filename = "models/turn.smd"
+            looping = true children = [ %s
+                { _class = "LocalHierarchy" bone_name = "arm" start_frame = 1 peak_frame = 1 tail_frame = 3 end_frame = 3 },
+                { _class = "AnimBlendLayer" anim_name = "steps" start_frame = 2 peak_frame = 3 tail_frame = 3 end_frame = 4 },
+                { _class = "AnimEvent" event_class = "AE_SOUND" event_frame = 1 } ] }, )",
+                                           name,
+                                           more);
+    };
+    const auto loaded = LoadTestModel(
+        kSkeleton + R"({ _class = "AnimationList" children = [
+            { _class = "AnimFile" name = "steps" source_filename = "models/steps.smd" }, )" +
+        animation("before", "") + animation("after", R"({ _class = "AnimStartLoop" start_loop_frame = 2 }, )") + "] }");
+    ASSERT_TRUE(loaded);
+    const CModel& model = loaded->m_Model;
+    for (const float frame : {0.0f, 0.5f, 1.25f, 1.5f, 2.0f, 2.5f, 3.5f})
+        EXPECT_NEAR(
+            GetHeight(model, {"after"}, frame / 4), GetHeight(model, {"before"}, std::fmod(frame + 2, 4.0f) / 4), 0.01f)
+            << frame;
+    EXPECT_EQ(model.GetSequence(model.LookupSequence("after")).GetEvents()[0].m_flCycle, 0.75f);
+}
+
 TEST_F(SequencesTest, SomePlayOnAllOthers) {
     const TestWorkspace workspace{{"content/village/models/steps.smd", kSteps}};
     const auto loaded = LoadTestModel(kSkeleton + R"({ _class = "AnimationList" children = [
