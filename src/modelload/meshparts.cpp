@@ -140,6 +140,7 @@ bool AddBodyGroups(const CModelDoc& document, CModel& model, PermModelData_t& da
         const bool isBodyGroup = choices.Count() != 1 || !node->m_bNonBodyGroupSingleChoice;
         CModel::BodyGroup_t group{node->GetName()};
         for (const auto* choice : choices) {
+            choice->Validate(errors, 0);
             const uint64_t bit = 1ull << data.m_meshGroups.Count();
             const std::string suffix = isBodyGroup ? "_@" + std::to_string(group.m_ChoiceMasks.Count()) : "";
             data.m_meshGroups.push_back(group.m_sName + suffix);
@@ -165,6 +166,8 @@ bool SetLevelsOfDetail(const CModelDoc& document, std::span<CModel::Mesh_t> mesh
         return errors.ReportError(levels[kMost], "A model can't have more than %d levels of detail", kMost), false;
     for (const auto* level : levels) data.m_lodGroupSwitchDistances.push_back(level->m_flSwitchThreshold);
     const auto everywhere = GetNodes<CModelDocLODGroupAll>(document);
+    for (const auto* level : levels) level->Validate(errors, 0);
+    for (const auto* level : everywhere) level->Validate(errors, 0);
     for (CModel::Mesh_t& mesh : meshes) {
         uint8_t mask = 0;
         for (int i = 0; i < levels.Count(); ++i) mask |= uint8_t(HasMesh(*levels[i], mesh) << i);

@@ -1,6 +1,8 @@
 #include "modeldoc/gamedata/bodygroups.h"
 
 #include "modeldoc/editorsupport.h"
+#include "modeldoc/errorlist.h"
+#include "modeldoc/modeldoc.h"
 
 MODEL_NODE(MeshList, CModelDocMeshList, CModelDocNode, .kind = MODELDOC_ABSTRACT)
 MODEL_NODE(BodyGroup, CModelDocBodyGroup, CModelDocNode, .names = NAMES_BODY_GROUP, .reference = REFERENCE_BODY_GROUP,
@@ -16,6 +18,19 @@ int CModelDocMeshList::AddMesh(const char* name) {
     MarkModified();
     m_Meshes.push_back(name);
     return m_Meshes.Count() - 1;
+}
+
+void CModelDocMeshList::Validate(CModelDocErrorList& errors, int) const {
+    if (!GetDocument()) return;
+    const CUtlVector<CModelDocNode*> nodes =
+        GetListedNodes(*GetDocument(), "RenderMeshList", "Node", ModelDocDepth::All);
+    const auto exists = [&](const CUtlString& name) {
+        return name.starts_with("unnamed_") || // how those without a name are called
+               std::ranges::any_of(nodes,
+                                   [&](auto* node) { return K_stricmp_fast(node->GetName(), name.c_str()) == 0; });
+    };
+    for (const CUtlString& name : m_Meshes)
+        if (!exists(name)) errors.ReportWarning(this, "There is no mesh \"%s\" for %s", name.c_str(), GetTypeName());
 }
 
 int CModelDocBodyGroupChoice::GetChoiceIndex() const {

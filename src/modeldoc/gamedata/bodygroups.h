@@ -11,6 +11,7 @@ public:
     END_FIELDS
 
     int AddMesh(const char* name); // returns its index
+    void Validate(CModelDocErrorList& errors, int pass) const override;
 };
 
 // The first one of a body group is its default.

@@ -6,6 +6,7 @@
 #include "modeldoc/errorlist.h"
 #include "modeldoc/gamedata/attachments.h"
 #include "modeldoc/gamedata/configurations.h"
+#include "modeldoc/nameremap.h"
 #include "morv0/kv3text.h"
 #include "morv0/logging.h"
 #include "schemalib/serialize.h"
@@ -175,6 +176,13 @@ bool CModelDocConfigElement_AttachedModel::ValidateConfig(ModelConfigValidation&
         return CModelDocConfigElement::ValidateConfig(validation);
     validation.m_Errors.ReportError(this, "User-specified color/materialgroup requires a node name");
     return false;
+}
+
+// The attachment may be a bone, too.
+bool CModelDocConfigElement_AttachedModel::RemapReferences(const CModelDocNameRemapTable& table) {
+    const bool any = CModelDocConfigElement::RemapReferences(table);
+    return (!FindAttachment(GetDocument(), m_AttachPointName.Get()) && table.RemapString(m_AttachPointName, this)) ||
+           any;
 }
 
 void CModelDocConfigElement_AttachedModel::CreateHelpers(IModelDocHelperFactory& factory) {

@@ -232,6 +232,7 @@ public:
 
     void AddConfigElements(ModelConfigBuildContext& context, Elements& out) const override;
     bool ValidateConfig(ModelConfigValidation& validation) const override;
+    bool RemapReferences(const CModelDocNameRemapTable& table) override;
     void CreateHelpers(IModelDocHelperFactory& factory) override;
     bool GetDisplayText(CUtlString* text, int column) const override;
 

@@ -268,7 +268,7 @@ TEST_F(LoadModelTest, BodyGroupsLevelsOfDetailAndConfigurationsChooseMeshes) {
     CModelDoc document;
     ASSERT_TRUE(document.LoadFromText(ModelText(meshes + R"(
         { _class = "BodyGroup" name = "head" hidden_in_tools = true children = [
-            { _class = "BodyGroupChoice" meshes = [ "HAT" ] }, { _class = "BodyGroupChoice" meshes = [ "cap" ] },
+            { _class = "BodyGroupChoice" meshes = [ "HAT" ] }, { _class = "BodyGroupChoice" meshes = [ "cap", "cape" ] },
             { _class = "BodyGroupChoice" } ] },
         { _class = "LODGroupList" children = [
             { _class = "LODGroup" meshes = [ "body" ] },
@@ -286,6 +286,8 @@ TEST_F(LoadModelTest, BodyGroupsLevelsOfDetailAndConfigurationsChooseMeshes) {
     CModelDocErrorList errors;
     const auto loaded = LoadModel(document, "models/triangle.kmdl", GetMeshFileLoader(), errors);
     ASSERT_TRUE(loaded) << errors.m_Errors[0].m_Text;
+    ASSERT_EQ(errors.m_Warnings.Count(), 1);
+    EXPECT_EQ(errors.m_Warnings[0].m_Text, "There is no mesh \"cape\" for BodyGroupChoice");
     const CModel& model = loaded->m_Model;
 
     const auto getShown = [&](const BodyGroupChoices_t& choices, int level) {
@@ -311,6 +313,8 @@ TEST_F(LoadModelTest, BodyGroupsLevelsOfDetailAndConfigurationsChooseMeshes) {
         EXPECT_TRUE(config->m_bTopLevel);
         EXPECT_EQ(config->m_Elements.Count(), config->m_ConfigName == "plain" ? 0 : 1);
     }
+    EXPECT_EQ(std::ranges::count(configs.m_Configs, "@spawn", [](const auto& config) { return config->m_ConfigName; }),
+              1);
 
     const PermModelInfo_t& info = loaded->m_Data.m_modelInfo;
     EXPECT_EQ(info.m_vHullMax, Vector(5, 6, 7));

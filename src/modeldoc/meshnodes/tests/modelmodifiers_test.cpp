@@ -3,6 +3,7 @@
 #include "modeldoc/bone.h"
 #include "modeldoc/cloth/clothnodes.h"
 #include "modeldoc/gamedata/attachments.h"
+#include "modeldoc/gamedata/configurations.h"
 #include "modeldoc/gamedata/hitboxes.h"
 #include "modeldoc/meshnodes/modelmodifiers.h"
 #include "modeldoc/meshnodes/renderprimitives.h"
@@ -32,6 +33,8 @@ TEST_F(ModelModifiers, RenameABone) {
     attachment->SetTargetName("ARM");
     auto* joint = m_Document.Create<CModelDocPhysicsJoint_Conical>();
     joint->m_ParentBody = joint->m_ChildBody = "arm";
+    auto* config = m_Document.Create<CModelDocConfigElement_AttachedModel>();
+    config->m_AttachPointName = "arm";
     auto* rename = Add<CModelDocModelModifier_RenameBone>();
     EXPECT_EQ(Apply(rename), "New bone name cannot be empty\n");
     rename->m_OriginalBoneName = "Arm";
@@ -40,6 +43,7 @@ TEST_F(ModelModifiers, RenameABone) {
     EXPECT_TRUE(m_Document.FindNodeByName(NAMES_BONE, "limb"));
     EXPECT_STREQ(attachment->GetTargetName(), "limb");
     EXPECT_EQ(joint->m_ParentBody + joint->m_ChildBody, "limblimb");
+    EXPECT_EQ(config->m_AttachPointName, "limb");
     EXPECT_EQ(Apply(rename), "") << "it has that name already";
     rename->m_NewBoneName = "leg";
     EXPECT_EQ(Apply(rename), "Could not find bone with name 'Arm' or 'leg'\n");
