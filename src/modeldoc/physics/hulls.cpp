@@ -37,7 +37,7 @@ std::optional<CQuickHull> CModelDocPhysicsHullFromRender::BuildHull() const {
     if (const CModelDoc* document = GetDocument())
         for (const char* type : {"RenderMesh", "Primitive"})
             for (const CModelDocNode* node : GetListedNodes(*document, "RenderMeshList", type))
-                AppendPositions(*node, points);
+                if (!node->IsDisabledInHierarchy()) AppendPositions(*node, points);
     return BuildHullFromPoints(points, GetHullSettings(*this));
 }
 

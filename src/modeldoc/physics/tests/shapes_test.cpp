@@ -126,6 +126,9 @@ TEST_F(ModelPhysics, HullsFromRenderMeshesTakeAllOfThem) {
     CModelDocNode* folder = document.CreateNode("Folder", "", document.FindSingletonNode("RenderMeshList"));
     *document.Create<CModelDocRenderMesh>("a")->GetMeshDataForModify() = MakeBox({}, {2, 2, 2});
     *document.Create<CModelDocRenderMesh>("b", folder)->GetMeshDataForModify() = MakeBox({9, 0, 0}, {2, 2, 2});
+    CModelDocNode* hidden = document.CreateNode("Folder", "", document.FindSingletonNode("RenderMeshList"));
+    *document.Create<CModelDocRenderMesh>("c", hidden)->GetMeshDataForModify() = MakeBox({99, 0, 0}, {2, 2, 2});
+    hidden->SetDisabled(true);
     builder->GenerateData(compile, compile.out);
     ASSERT_EQ(compile.out.m_Nodes.Count(), 1);
     const auto* shape = dynamic_cast<CModelDocPhysicsShape_Hull*>(compile.out.m_Nodes[0]);
