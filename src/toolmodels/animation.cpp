@@ -198,8 +198,8 @@ std::vector<bool> PlaceBones(const CModel& model, const BonePlaces_t& places, st
     return isPlaced;
 }
 
-// Moves the bones and morphs that follow others.
-void CBaseToolsModelInstance::SolveConstraints(const CModel& model) {
+// Moves the bones and morphs that follow others. Bones that something else has placed stay there.
+void CBaseToolsModelInstance::SolveConstraints(const CModel& model, const std::vector<bool>& isPlaced) {
     if (std::exchange(m_pConstrainedModel, &model) != &model) {
         m_Constraints.clear();
         for (int i = 0; i < model.m_Meshes.Count(); ++i)
@@ -210,8 +210,13 @@ void CBaseToolsModelInstance::SolveConstraints(const CModel& model) {
                     if (copy) m_Constraints.emplace_back(copy);
                 }
     }
+    const auto movesPlacedBone = [&](const CBoneConstraintBase& constraint) {
+        return !isPlaced.empty() && std::ranges::any_of(constraint.GetSlaves(), [&](const CConstraintSlave& slave) {
+            return slave.m_nBone >= 0 && isPlaced[size_t(slave.m_nBone)];
+        });
+    };
     for (const auto& constraint : m_Constraints)
-        if (constraint->Bind(model)) constraint->Solve(model, m_Pose, m_FlexWeights);
+        if (constraint->Bind(model) && !movesPlacedBone(*constraint)) constraint->Solve(model, m_Pose, m_FlexWeights);
 }
 
 void CBaseToolsModelInstance::UpdatePose() {
@@ -236,11 +241,14 @@ void CBaseToolsModelInstance::UpdatePose() {
         const size_t offset = model->GetPoseDataOffset(CModel::MORPHS), size = morphs * sizeof(float);
         if (morphs && offset + size <= output.m_Data.size())
             std::memcpy(m_FlexWeights.data(), &output.m_Data[offset], size);
-        SolveConstraints(*model);
     }
     if (leading) {
-        std::vector<bool> isPlaced = PlaceBones(*model, *leading, m_Pose);
+        const std::vector<bool> isLed = PlaceBones(*model, *leading, m_Pose);
+        std::vector<bool> isPlaced = isLed;
         CompleteBonePose(*model, {}, m_Pose, &isPlaced); // others may hang as the model's cloth does
+        SolveConstraints(*model, isLed);
+    } else if (m_pAnimation) {
+        SolveConstraints(*model, {});
     }
     if (m_ForcedFlexWeights) {
         m_FlexWeights = *m_ForcedFlexWeights;

@@ -200,7 +200,7 @@ private:
     void Animate(float seconds);
     void PlaySequence(int sequence);
     void UpdatePose();
-    void SolveConstraints(const CModel& model);
+    void SolveConstraints(const CModel& model, const std::vector<bool>& isPlaced);
     std::optional<BonePlaces_t> GetLeadingPose() const;
     bool IsAnimatable() const; // its bones may be anywhere
     void SetMaterialAttributes(const IAnimationHelper::MaterialAttributes& attributes);

@@ -143,8 +143,10 @@ public:
     matrix3x4_t GetWorldTransform() const override { return place; }
     void* GetHitOwner() const override { return const_cast<CTestModel*>(this); }
     void OnInstanceChanged() override { ++changes; }
+    CBaseToolsModelInstance* GetFollowedInstance() const override { return wearer; }
 
     matrix3x4_t place;
+    CBaseToolsModelInstance* wearer = nullptr; // whose bones lead its own
     int changes = 0;
 };
 
@@ -277,6 +279,15 @@ TEST_F(ModelInstanceTest, HelperBonesFollowTheirInstance) {
     };
     EXPECT_NEAR(getHeight(first), 7, 0.01f);
     EXPECT_NEAR(getHeight(second), 6, 0.01f);
+    // Armour moves with the body that wears it. Only the model itself has the helper, which follows the arm.
+    workspace.Write("content/village/models/body.kmdl", ModelText(MeshNode("body") + R"(
+        { _class = "AnimationList" children = [
+            { _class = "AnimFile" name = "wave" source_filename = "models/wave.smd" framerate = 1.0 } ] })"));
+    CTestModel body("models/body.kmdl"), armour("models/helped.kmdl");
+    armour.wearer = &body;
+    body.SetSequence("wave");
+    body.Update(0.5f);
+    EXPECT_NEAR(getHeight(armour), 7, 0.01f);
     first.SetModel(g_pResourceSystem->FindOrLoadResource("models/crate.kmdl", "test"));
     first.SetModel(second.GetModel());
     first.SetSequence("wave");
@@ -361,6 +372,14 @@ TEST_F(ModelInstanceTest, ConfigurationsAttachModelsAndChooseWhatIsSeen) {
     crate.ShowConfigPreview("closed", false);
     Draw(crate);
     EXPECT_EQ(countShown(), 1u);
+}
+
+TEST_F(ModelInstanceTest, HaveWhatTheirModelSpawnsWith) {
+    workspace.Write("content/village/models/lamp.kmdl", ModelText(MeshNode("body") + R"(
+        { _class = "SpawnConfig" children = [ { _class = "ConfigAttachedModel" model_name = "models/crate.kmdl" } ] })"));
+    CTestModel lamp("models/lamp.kmdl");
+    Draw(lamp);
+    EXPECT_EQ(world->GetObjects().size(), 2u);
 }
 
 TEST_F(ModelInstanceTest, OwnersDecideAboutMorphsMeshesAndTheLayer) {
