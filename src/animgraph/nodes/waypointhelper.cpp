@@ -5,6 +5,8 @@
 #include "animgraph/movement/movement.h"
 #include "animgraph/updatecontext.h"
 
+#include <cmath>
+
 CLASS(WayPointHelperInstanceData, void, .name = "BlendNode")
 UPDATE_NODE_CLASS(CWayPointHelperUpdateNode, CUnaryUpdateNode)
 
@@ -45,7 +47,9 @@ void CWayPointHelperUpdateNode::PreUpdate(CAnimUpdateContext& context) const {
     const float progress = (cycle - m_flStartCycle) / (m_flEndCycle - m_flStartCycle);
     const float weight = progress >= 0 ? std::min(progress, 1.0f) : 0; // also for no number
     data.m_vMovement = VectorNormalized(target) * (weight * missing);
-    data.m_vRotation.y = AngleDiff(GetHeading(target), GetHeading(animated));
+    constexpr float kShortest = 0.1f; // shorter ways have no direction
+    if (std::hypot(target.x, target.y) >= kShortest && std::hypot(animated.x, animated.y) >= kShortest)
+        data.m_vRotation.y = AngleDiff(GetHeading(target), GetHeading(animated));
 }
 
 CRootMotion CWayPointHelperUpdateNode::GetMovementInfo(CAnimUpdateContext& context) const {

@@ -110,6 +110,16 @@ TEST(WayPointHelper, BendsTheRestOfTheWayToTheGoal) {
     }
 }
 
+TEST(WayPointHelper, DoesntTurnWhoHasArrived) {
+    PathTest<CWayPointHelperUpdateNode> test;
+    test.node.m_flEndCycle = 0.5f;
+    test.clip.m_motionToEnd = {0.01f, 0.01f, 0, 0};
+    test.StartWithGoal({100, -0.05f, 0});
+    test.clip.Reset(test.Context(), 0.9f);
+    test.Update(0.1f, {{100, 0, 0}, 1, {}});
+    EXPECT_EQ(test.Movement().m_deltaTransform.yaw, 0);
+}
+
 TEST(FollowPath, CharactersStepFromTheirFirstUpdateOn) {
     PathTest<CFollowPathUpdateNode> test;
     test.clip.m_feet = CFootMotionArray(1);
