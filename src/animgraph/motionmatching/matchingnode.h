@@ -93,6 +93,7 @@ private:
     Bounds GetBounds(CAnimUpdateContext& context) const;
     float GetCostOfGoingOn(CAnimUpdateContext& context, const MotionFeatures& current,
                            const MotionFeatures& wanted) const; // FLT_MAX when that isn't possible
+    bool MayGoOn(CAnimUpdateContext& context, const MotionFeatures& current) const;
     MotionSelection MakeSelection(CAnimUpdateContext& context, const Candidate& candidate) const;
     RotationCorrection_t GetRotationCorrection(CAnimUpdateContext& context, const MotionFeatures& selected,
                                                const MotionFeatures& wanted) const;

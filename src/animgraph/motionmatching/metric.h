@@ -55,6 +55,8 @@ public:
 
     // Which values samples may have. The bounds come as -FLT_MAX and FLT_MAX.
     virtual void GetValueBounds(CAnimUpdateContext&, std::span<float> /*lower*/, std::span<float> /*upper*/) const {}
+    // Whether a loop with these normalised values may go on when another motion could follow.
+    virtual bool MayLoop(CAnimUpdateContext&, FeatureView) const { return true; }
     // Normalised values between those of two samples.
     virtual void InterpolateSamples(std::span<float> out, float t, FeatureView a, FeatureView b) const;
     // What is wanted. False when the metric wants the motion to go on as it is.

@@ -257,6 +257,13 @@ void CDistanceRemainingMetricEvaluator::GetValueBounds(CAnimUpdateContext& conte
     if (m_bFilterGoalOvershoot) upper[0] = goal * m_flMaxGoalOvershootScale;
 }
 
+bool CDistanceRemainingMetricEvaluator::MayLoop(CAnimUpdateContext& context, FeatureView values) const {
+    float lower = -FLT_MAX, upper = FLT_MAX;
+    GetValueBounds(context, {&lower, 1}, {&upper, 1});
+    constexpr float kNear = 1; // samples aren't more exact
+    return lower == -FLT_MAX || values[0] >= NormalizeValue(0, lower - kNear);
+}
+
 bool CDistanceRemainingMetricEvaluator::ComputeQueryValue(const MotionMetricInput& input, std::span<float> out) const {
     out[0] = std::min(m_flMaxDistance, GetGoalDistance(input.context));
     return true;

@@ -89,6 +89,7 @@ public:
     END_FIELDS
     int CountValues() const override { return 1; }
     void GetValueBounds(CAnimUpdateContext& context, std::span<float> lower, std::span<float> upper) const override;
+    bool MayLoop(CAnimUpdateContext& context, FeatureView values) const override; // not short of the goal
     bool ComputeQueryValue(const MotionMetricInput& input, std::span<float> out) const override;
     bool ComputeCurrentValue(const MotionMetricInput& input, std::span<float> values) const override;
 };

@@ -176,6 +176,16 @@ float CMotionMatchingUpdateNode::GetCostOfGoingOn(CAnimUpdateContext& context, c
     return ComputeCost(current, wanted);
 }
 
+// Loops don't end by themselves.
+bool CMotionMatchingUpdateNode::MayGoOn(CAnimUpdateContext& context, const MotionFeatures& current) const {
+    bool mayGoOn = true;
+    if (GetClip(GetData(context).m_currentSelection).IsLooping())
+        ForEachMetric([&](int, const CMotionMetricEvaluator& metric, int first) {
+            mayGoOn = mayGoOn && metric.MayLoop(context, GetPart(current, metric, first));
+        });
+    return mayGoOn;
+}
+
 MotionSelection CMotionMatchingUpdateNode::MakeSelection(CAnimUpdateContext& context,
                                                          const Candidate& candidate) const {
     const CMotionGraphConfig& config = *m_dataSet.FindConfig(candidate.config);
@@ -206,7 +216,8 @@ void CMotionMatchingUpdateNode::SearchAndSelect(CAnimUpdateContext& context) con
     MotionMatchingInstanceData& data = Data(context);
     const MotionSelection selection = MakeSelection(context, candidate);
     if (costOfGoingOn < FLT_MAX) {
-        if (std::sqrt(candidate.cost) + m_flSelectionThreshold >= std::sqrt(costOfGoingOn)) return;
+        const bool isBetter = std::sqrt(candidate.cost) + m_flSelectionThreshold < std::sqrt(costOfGoingOn);
+        if (!isBetter && MayGoOn(context, current)) return;
         float shift = selection.m_playing.m_flZeroTime - data.m_currentSelection.m_playing.m_flZeroTime;
         if (const MotionClip clip = GetClip(selection); clip.IsLooping() && clip.GetDuration() > 0) {
             const float speed = selection.m_playing.m_flSpeed; // the same place in another loop is the same place

@@ -205,6 +205,8 @@ TEST(Metric, WhatIsLeftOfAMotionHasBounds) {
         distance.m_bFilterFixedMinDistance = distance.m_bFilterGoalDistance = distance.m_bFilterGoalOvershoot = true;
         distance.SetUp(1);
         EXPECT_EQ(test.Bounds(distance), std::pair(c.lower, c.upper));
+        EXPECT_EQ(distance.MayLoop(test.Context(), std::vector<float>{0}), c.goal < 0);
+        EXPECT_TRUE(distance.MayLoop(test.Context(), std::vector<float>{2.5f})) << "it isn't far off";
         EXPECT_THAT(test.Query(distance), ElementsAre(std::clamp(c.goal, 0.0f, 5.0f)));
 
         CStepsRemainingMetricEvaluator steps;

@@ -26,7 +26,11 @@ public:
         out[0] = s_wanted;
         return true;
     }
-    static inline float s_wanted = 0;
+    void GetValueBounds(CAnimUpdateContext&, std::span<float> lower, std::span<float>) const override {
+        lower[0] = s_least;
+    }
+    bool MayLoop(CAnimUpdateContext&, FeatureView values) const override { return values[0] >= s_least; }
+    static inline float s_wanted = 0, s_least = -FLT_MAX;
 };
 REFLECTED_CLASS(CTestMetric, CMotionMetricEvaluator, .label = "Test")
 
@@ -34,6 +38,7 @@ REFLECTED_CLASS(CTestMetric, CMotionMetricEvaluator, .label = "Test")
 struct MatchingTest : NodeTest {
     MatchingTest() {
         CTestMetric::s_wanted = 0;
+        CTestMetric::s_least = -FLT_MAX;
         CSmartPtr<CMotionMetricEvaluator> metric(new CTestMetric);
         metric->SetUp(1);
         node.m_metrics.push_back(metric);
@@ -92,6 +97,20 @@ TEST(MotionMatching, PlaysTheMotionThatIsWanted) {
     EXPECT_GT(test.node.GetCycle(test.Context()), 0.45f); // it begins in the middle
     for (int i = 0; i < 5; ++i) test.Update(0.1f);
     EXPECT_GT(test.GetHeight(), 1000); // the blend is over
+}
+
+// As an idle does that is nearest to what is wanted, but never gets to the goal.
+TEST(MotionMatching, LoopsThatMayNotGoOnAreLeft) {
+    MatchingTest test;
+    test.AddGroup();
+    test.AddMotion(0);
+    test.AddMotion(10);
+    test.node.m_bSearchEveryTick = true;
+    for (float least : {0.0f, 5.0f}) {
+        CTestMetric::s_least = least;
+        for (int i = 0; i < 5; ++i) test.Update();
+        EXPECT_EQ(test.Playing(), least == 0 ? 0 : 1);
+    }
 }
 
 TEST(MotionMatching, TheNewPoseBeginsAsTheOldOneWas) {
