@@ -14,6 +14,14 @@ void ExecuteActions(std::span<const CSmartPtr<CAnimActionUpdater>> actions, CAni
         if (action) action->Execute(context);
 }
 
+// A client hears from the server what such an action has made of a parameter that is sent.
+static void SetParameter(CAnimUpdateContext& context, CAnimParamHandle handle, const CAnimVariant& value) {
+    const PerTickSettings_t& settings = context.GetSettings();
+    const CAnimParameterManagerUpdater* parameters = context.GetGraph().m_pParamListUpdater.Get();
+    const bool followsServer = !settings.EvaluatesLocally() && !settings.m_bOverrideAuthority;
+    if (!followsServer || !parameters || !parameters->IsSent(context, handle)) context.SetParameterValue(handle, value);
+}
+
 void CEmitTagActionUpdater::Execute(CAnimUpdateContext& context) const {
     if (m_bIsZeroDuration)
         context.PulseTag(m_nTagIndex, context.GetTime());
@@ -22,7 +30,7 @@ void CEmitTagActionUpdater::Execute(CAnimUpdateContext& context) const {
 }
 
 void CSetParameterActionUpdater::Execute(CAnimUpdateContext& context) const {
-    context.SetParameterValue(m_hParam, m_value);
+    SetParameter(context, m_hParam, m_value);
 }
 
 void CToggleComponentActionUpdater::Execute(CAnimUpdateContext& context) const {
@@ -36,6 +44,6 @@ void CExpressionActionUpdater::Execute(CAnimUpdateContext& context) const {
     // One that couldn't be compiled would answer 0.
     const CAnimScriptManager* scripts = context.GetGraph().m_scriptManager.Get();
     if (scripts && scripts->GetProgram(m_hScript))
-        context.SetParameterValue(m_hParam,
-                                  MakeVariantFromFloat(m_eParamType, context.GetScriptRunner().Evaluate(m_hScript)));
+        SetParameter(
+            context, m_hParam, MakeVariantFromFloat(m_eParamType, context.GetScriptRunner().Evaluate(m_hScript)));
 }

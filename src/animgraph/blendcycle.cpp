@@ -36,6 +36,7 @@ void CBlendCycle::Advance(CAnimUpdateContext& context, bool looping) {
 }
 
 void CBlendCycle::SetRate(CAnimUpdateContext& context, float rate, float duration) {
+    rate = GetPlayableRate(rate);
     if (rate == m_flPlaybackRate && duration == m_flDuration) return;
     context.Set(m_flPlaybackRate, rate);
     m_flDuration = duration;

@@ -23,6 +23,8 @@ struct CBlendCycle {
     void Play(CAnimUpdateContext& context, bool looping, bool wasSet);
     void Advance(CAnimUpdateContext& context, bool looping); // by this update's step, whatever the clock said before
     void SetRate(CAnimUpdateContext& context, float rate, float duration);
+    // At which an animation plays that takes as long when it plays by itself.
+    float GetSpeedOf(float duration) const { return CalcCycleRate(m_flPlaybackRate, m_flDuration) * duration; }
     void Resume(CAnimUpdateContext& context); // goes on from where it is, after a pause or in a loaded game
 
 private:

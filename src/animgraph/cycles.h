@@ -16,6 +16,9 @@ inline constexpr float kEndless = FLT_MAX;
 // Also for what was computed from it: a share of an endless time is as endless.
 constexpr bool IsEndless(float seconds) { return !(seconds < 1e30f); }
 
+// What is even slower stands still: it began before all times that a number can have.
+constexpr float GetPlayableRate(float rate) { return rate > 1e-30f || rate < -1e-30f ? rate : 0; }
+
 // --- Cycles and time. Without a duration, an animation is at its end, or at its start when played backwards. ---
 // --- One with an endless duration stands still, and its start time is the cycle.
 

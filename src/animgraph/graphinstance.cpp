@@ -71,6 +71,7 @@ CAnimationGraphInstance::CAnimationGraphInstance(const AnimGraphInstanceCreatePa
         m_pNetVars = std::make_unique<CAnimNetVarBinding>(*m_pContext, *m_pNetVarStore);
         m_pNetVars->RegisterWithStore();
         if (params.m_bIsClient) m_pNetVars->ReceiveChanges(true);
+        m_pContext->DropEarlyTags(); // of states that the server entered before
     } else if (params.m_pNetVarStore) {
         params.m_pNetVarStore->FinishRegistration();
     }
@@ -92,7 +93,7 @@ void CAnimationGraphInstance::Update(const CTransform& transform, float previous
     PerTickSettings_t& settings = GetSettings();
     previousTime = std::min(previousTime, time);
     const float begin = previousTime;
-    settings.m_bLargeTimeStep = time >= previousTime + 1;
+    settings.m_bLargeTimeStep = time >= previousTime + CCharacterClock::kPause;
     if (settings.m_bLargeTimeStep) previousTime = time - 0.1f;
 
     CPoseCache& poses = m_pContext->m_PoseCache;
@@ -113,11 +114,8 @@ void CAnimationGraphInstance::Update(const CTransform& transform, float previous
     const bool evaluatesLocally = settings.EvaluatesLocally() || settings.m_bOverrideAuthority;
     const CAnimParameterManagerUpdater* parameters = GetGraph().m_pParamListUpdater.Get();
     const bool goesOn = replay == ReplayStep::None && !m_pContext->m_pDemoManager->IsPlayingBack();
-    // The clock may go back to a time that the data has been at, as in a preview that plays a piece over and over. What
-    // was before that is another clock's.
-    const bool isElsewhere = begin >= m_flDataTime + 1 || begin + 1 <= m_flFirstTime || settings.m_bLargeTimeStep;
-    const bool wasAway = goesOn && (std::exchange(m_bWasAway, false) || isElsewhere);
-    const bool hasBreak = wasAway && (begin != m_flDataTime || settings.m_bLargeTimeStep);
+    const ClockStep step = goesOn ? m_Clock.TakeStep(begin, time) : ClockStep::Next;
+    const bool hasBreak = step == ClockStep::Break;
     constexpr float kStride = 20; // farther away, feet can't still stand where they did
     bool isTeleported = hasBreak && (transform.position - settings.m_startingLocalToWorld.position).Length() > kStride;
     if (hasBreak) GoOnAt(previousTime, transform);
@@ -132,7 +130,7 @@ void CAnimationGraphInstance::Update(const CTransform& transform, float previous
         const bool followsServer = settings.m_bIsClient && !settings.m_bIsPredicted;
         if (followsServer && replay != ReplayStep::Resimulation) m_pNetVars->ReceiveChanges(false);
         if (settings.m_bIsClient) {
-            settings.m_bAwaken = m_pNetVarStore->IsAwake() || wasAway;
+            settings.m_bAwaken = m_pNetVarStore->IsAwake() || step != ClockStep::Next;
             m_pNetVarStore->AcknowledgeAwake();
         }
         const float teleport = m_pNetVarStore->GetTeleportTime();
@@ -161,28 +159,31 @@ void CAnimationGraphInstance::GoOnAt(float time, const CTransform& transform) {
     settings.m_startingLocalToWorld = transform;
     settings.m_startingLocalToWorld.orientation = QuaternionMultiply(transform.orientation, lastTurn);
     const float step = settings.m_flNextAnimTime - settings.m_flPrevAnimTime;
-    settings.m_flNextAnimTime = m_flDataTime;
-    settings.m_flPrevAnimTime = m_flDataTime - step;
+    settings.m_flNextAnimTime = m_Clock.GetTime();
+    settings.m_flPrevAnimTime = m_Clock.GetTime() - step;
     m_pContext->BringIntoOrder(time);
-    m_flFirstTime = time;
+    m_Clock.GoOnAt(time);
 }
 
 void CAnimationGraphInstance::RunGraph(const CAnimUpdateNodeBase* root, ReplayStep replay) {
     m_bPoseDirty = true;
     const float previousTime = m_pContext->GetPreviousTime(), time = m_pContext->GetTime();
     const bool isNew = replay != ReplayStep::SameFrame, poseOnly = replay == ReplayStep::NextFrame || !isNew;
-    if (isNew) { // what lies after its start is of another round
+    // When the clock goes back, what lies after the update's start is of another round. Many games compute that start,
+    // and are off by a little.
+    if (isNew && std::exchange(m_flEventTime, time) > (previousTime + time) / 2) {
         std::erase_if(m_pContext->m_FiredEvents, [&](const auto& event) { return event.time > previousTime; });
         m_pTagManager->DropEventsAfter(previousTime);
     }
     if (m_pContext->m_pDemoManager->IsPlayingBack()) {
-        m_bWasAway = true;
+        m_Clock.Leave();
+        m_pContext->DropEarlyTags();
         m_pContext->m_PoseCache.Clear();
         m_pContext->ExpireFiredEvents();
         m_pContext->m_pDemoManager->PlaybackEvents(previousTime, time);
         return;
     }
-    m_flDataTime = time;
+    m_Clock.PlayUntil(time);
     m_pContext->Update(root, poseOnly);
     if (isNew) m_pTagManager->BuildTagEvents();
     m_pContext->ExpireFiredEvents();
@@ -195,9 +196,7 @@ void CAnimationGraphInstance::SetTime(float time) {
     if (!std::isfinite(time)) return;
     m_pContext->SetTimes(time, time);
     m_pContext->GetPoseRecipe().Reset();
-    if (m_bWasAway) return;
-    m_flDataTime = time; // whoever seeks moves the clock without what plays
-    m_flFirstTime = std::min(m_flFirstTime, time);
+    m_Clock.Seek(time);
 }
 
 void CAnimationGraphInstance::UpdateRootMotion() {

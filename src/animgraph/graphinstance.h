@@ -8,6 +8,7 @@
 //
 // One thread at a time uses an instance.
 
+#include "animgraph/characterclock.h"
 #include "animgraph/debug/debugreplay.h"
 #include "animgraph/demo/demomanager.h"
 #include "animgraph/graph.h"
@@ -158,9 +159,8 @@ private:
     std::optional<int> m_nShownFrame; // of the replay, when the last update showed one
     bool m_bPoseDirty = false;        // there was an update since the last pose
     bool m_bTagDispatchDirty = false; // and since the last DispatchEvents
-    float m_flDataTime = 0;           // that the graph's data is of. The clock goes on without it in a recording
-    float m_flFirstTime = FLT_MAX;    // since when it has gone on without a break
-    bool m_bWasAway = false; // the data didn't go on by itself until then: it was loaded, or a recording played
+    float m_flEventTime = -FLT_MAX;   // when the last update ended that told of events
+    CCharacterClock m_Clock;          // in a recording, the graph's goes on without it
 };
 
 // A compiled graph that belongs to a model.

@@ -42,12 +42,14 @@ void CAnimUpdateContext::SetTimes(float previousTime, float time) {
     m_Random.SetSeed(int(std::clamp(seed, -2147483648.0, 2147483647.0)));
 }
 
-void CAnimUpdateContext::MarkChanged(const void* value) {
-    const std::span<const std::byte> data = m_InstanceData.GetBytes();
-    const size_t offset = size_t(reinterpret_cast<uintptr_t>(value) - reinterpret_cast<uintptr_t>(data.data()));
-    if (offset < data.size())
-        m_InstanceData.m_NetVarChanges.Mark(m_pGraph->GetInstanceLayout()->m_NetVars.FindNumberAt(uint32_t(offset)));
+uint32_t CAnimUpdateContext::FindNetVar(const void* value) const {
+    const auto data = reinterpret_cast<uintptr_t>(&m_Settings); // it comes first
+    const uintptr_t offset = reinterpret_cast<uintptr_t>(value) - data;
+    return offset < m_pGraph->GetInstanceLayout()->GetSize()
+               ? m_pGraph->GetInstanceLayout()->m_NetVars.FindNumberAt(uint32_t(offset))
+               : kNoNetVar;
 }
+void CAnimUpdateContext::MarkChanged(const void* value) { m_InstanceData.m_NetVarChanges.Mark(FindNetVar(value)); }
 
 // --- Inputs ---------------------------------------------------------------------------------------------
 
@@ -108,6 +110,22 @@ void CAnimUpdateContext::UpdateChild(const CAnimUpdateNodeRef& child, float weig
     if (child) Queue(child.Get(), weight, rate, blendingOut, blockTags);
 }
 
+void CAnimUpdateContext::UpdateOrLeaveChild(const CAnimUpdateNodeRef& child, float weight, bool blockTags) {
+    if (weight > 0)
+        UpdateChild(child, weight, 1, true, blockTags);
+    else if (child && child->GetInstanceRecord(*this).m_bPlays)
+        m_Left.push_back({.node = child.Get(), .tagsBlocked = blockTags || m_bTagsBlocked});
+}
+
+void CAnimUpdateContext::Leave(const CAnimUpdateNodeBase& node) {
+    AnimNodeBaseInstanceData_t& data = node.GetInstanceRecord(*this);
+    if (!data.m_bPlays || data.m_nLastUpdateId == GetUpdateId()) return; // another parent plays it
+    data.m_bPlays = false;
+    node.OnLeft(*this);
+    for (int i = 0; i < node.GetChildCount(); ++i)
+        if (const CAnimUpdateNodeRef& child = node.GetChild(i)) Leave(*child);
+}
+
 void CAnimUpdateContext::Queue(const CAnimUpdateNodeBase* node, float weight, float rate, bool waning, bool blockTags) {
     NodeRecord& record = RecordOf(*node);
     if (record.parentCount < int(std::size(record.parents)))
@@ -118,7 +136,7 @@ void CAnimUpdateContext::Queue(const CAnimUpdateNodeBase* node, float weight, fl
     const float timeScale = rate * m_flTimeScale;
     m_Queued.push_back({node,
                         weight * m_flWeight,
-                        timeScale > 0 && !IsEndless(timeScale) ? timeScale : 0,
+                        timeScale > 0 && !IsEndless(timeScale) ? GetPlayableRate(timeScale) : 0,
                         waning || m_bWaning,
                         blockTags || m_bTagsBlocked});
 }
@@ -131,8 +149,11 @@ void CAnimUpdateContext::MoveQueuedToStack() { // the first is updated first
 void CAnimUpdateContext::Update(const CAnimUpdateNodeBase* root, bool poseOnly) {
     if (!poseOnly) ++m_Settings.m_updateID;
     m_Recipe.Reset();
+    m_bIsUpdating = true;
+    const std::vector<EarlyTag> earlyTags = std::exchange(m_EarlyTags, {});
     if (!poseOnly) {
         if (m_pGraph->m_pTagManagerUpdater) m_pGraph->m_pTagManagerUpdater->StartUpdate(*this);
+        for (const EarlyTag& early : earlyTags) SetTag(early.tag, early.state, early.time);
         ForEachComponent([&](const CAnimComponentUpdater& component) {
             if (component.IsEnabled(*this)) component.PreUpdate(*this);
         });
@@ -154,6 +175,7 @@ void CAnimUpdateContext::Update(const CAnimUpdateNodeBase* root, bool poseOnly) 
             if (!poseOnly) {
                 node.PreUpdate(*this);
                 data.m_nLastUpdateId = m_Settings.m_updateID;
+                data.m_bPlays = true;
             }
             RecordOf(node).isVisited = true;
             data.m_hPose = {};
@@ -173,10 +195,15 @@ void CAnimUpdateContext::Update(const CAnimUpdateNodeBase* root, bool poseOnly) 
     m_pCurrentNode = nullptr;
     m_pVisualization->m_NodePath.m_nCount = 0;
     m_flWeight = m_flTimeScale = 1;
+    for (const Visit& left : std::exchange(m_Left, {})) {
+        m_bTagsBlocked = left.tagsBlocked;
+        if (!poseOnly) Leave(*left.node);
+    }
     m_bWaning = m_bTagsBlocked = false;
     ForEachComponent([&](const CAnimComponentUpdater& component) {
         if (component.IsEnabled(*this)) component.PostUpdate(*this);
     });
+    m_bIsUpdating = false;
 }
 
 float CAnimUpdateContext::GetNodeWeight(const CAnimUpdateNodeBase* node) {
@@ -193,14 +220,13 @@ float CAnimUpdateContext::GetNodeWeight(const CAnimUpdateNodeBase* node) {
 
 // --- Tags and events ------------------------------------------------------------------------------------
 
-void CAnimUpdateContext::ActivateTag(int tag, float time) {
-    if (!m_bTagsBlocked && m_pGraph->m_pTagManagerUpdater)
-        m_pGraph->m_pTagManagerUpdater->SetStatus(*this, tag, TagState::Active, time);
-}
-
-void CAnimUpdateContext::PulseTag(int tag, float time) {
-    if (!m_bTagsBlocked && m_pGraph->m_pTagManagerUpdater)
-        m_pGraph->m_pTagManagerUpdater->SetStatus(*this, tag, TagState::Pulsed, time);
+void CAnimUpdateContext::SetTag(int tag, TagState state, float time) {
+    const CAnimTagManagerUpdater* tags = m_pGraph->m_pTagManagerUpdater.Get();
+    if (m_bTagsBlocked || !tags) return;
+    if (m_bIsUpdating)
+        tags->SetStatus(*this, tag, state, time);
+    else
+        m_EarlyTags.push_back({tag, state, time});
 }
 
 TagStatus_t CAnimUpdateContext::GetPreviousTagStatus(int tag) const {

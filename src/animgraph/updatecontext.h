@@ -49,7 +49,8 @@ public:
         variable.m_Value = value;
         MarkChanged(&variable);
     }
-    void MarkChanged(const void* value); // in the character's data, by who has written there
+    void MarkChanged(const void* value);          // in the character's data, by who has written there
+    uint32_t FindNetVar(const void* value) const; // kNoNetVar for what isn't sent
     CAnimUpdateInstanceData& GetInstanceData() { return m_InstanceData; }
 
     // The same numbers for the same character and time.
@@ -72,6 +73,9 @@ public:
     // flags reach all nodes below: they are being blended out, and their tags and events don't count.
     void UpdateChild(const CAnimUpdateNodeRef& child, float weight = 1, float rate = 1, bool blendingOut = false,
                      bool blockTags = false);
+    // For a child that plays only while it blends out. Once that is over, the state machines below it leave their
+    // states. Others that a node doesn't update just pause.
+    void UpdateOrLeaveChild(const CAnimUpdateNodeRef& child, float weight, bool blockTags = false);
     bool IsWaning() const { return m_bWaning; }           // the current node is being blended out
     float GetNodeWeight(const CAnimUpdateNodeBase* node); // its share in the pose, over all its parents
 
@@ -85,8 +89,9 @@ public:
 
     // --- Tags and events ---------------------------------------------------------------------------------
 
-    void ActivateTag(int tag, float time); // for this update
-    void PulseTag(int tag, float time);    // it began and ended
+    // Between two updates, as when a client receives a new state, these count for the next one.
+    void ActivateTag(int tag, float time) { SetTag(tag, TagState::Active, time); } // for this update
+    void PulseTag(int tag, float time) { SetTag(tag, TagState::Pulsed, time); }    // it began and ended
     TagStatus_t GetPreviousTagStatus(int tag) const;
     // What an animation crosses on its way.
     void ApplyTagSpans(std::span<const TagSpan_t> spans, const CycleStep& step, bool looping);
@@ -114,6 +119,7 @@ public:
     // `poseOnly` computes the pose again from the data as it is: nothing is decided.
     void Update(const CAnimUpdateNodeBase* root, bool poseOnly);
     void ExpireFiredEvents();
+    void DropEarlyTags() { m_EarlyTags.clear(); } // that were set since the last update
     void SaveState(ISave& save);
     void RestoreState(IRestore& restore);
     void SaveNodeState(const CAnimUpdateNodeBase& node, ISave& save);
@@ -143,9 +149,16 @@ private:
         CRootMotion movement;
         int feet = -1; // in m_Feet
     };
+    struct EarlyTag {
+        int tag;
+        TagState state;
+        float time;
+    };
+    void SetTag(int tag, TagState state, float time);
     NodeRecord& RecordOf(const CAnimUpdateNodeBase& node); // of this update
     void Queue(const CAnimUpdateNodeBase* node, float weight, float rate, bool waning, bool blockTags);
     void MoveQueuedToStack();
+    void Leave(const CAnimUpdateNodeBase& node);
     template <class Function> void ForEachComponent(Function function) const {
         for (const CSmartPtr<CAnimComponentUpdater>& component : GetComponents())
             if (component) function(*component);
@@ -160,11 +173,12 @@ private:
     CPoseRecipe m_Recipe;
     CAnimScriptRunner m_Scripts;
 
-    std::vector<Visit> m_Stack, m_Queued;
+    std::vector<EarlyTag> m_EarlyTags;
+    std::vector<Visit> m_Stack, m_Queued, m_Left;
     std::vector<NodeRecord> m_Nodes; // by their index in the graph
     std::vector<CFootMotionArray> m_Feet;
     uint32_t m_nPass = 1;
     float m_flWeight = 1, m_flTimeScale = 1;
     const CAnimUpdateNodeBase* m_pCurrentNode = nullptr;
-    bool m_bWaning = false, m_bTagsBlocked = false;
+    bool m_bIsUpdating = false, m_bWaning = false, m_bTagsBlocked = false;
 };

@@ -148,7 +148,7 @@ float CBinaryUpdateNode::BlendTiming(CAnimUpdateContext& context, float ofChild1
 }
 
 // A rate counts from the next update on: in this one, the children still play at the last one. So both are to meet at
-// the end of the next.
+// the end of the next. When they are farther apart than one can hurry and the other wait, that takes a while.
 std::array<float, 2> CBinaryUpdateNode::GetSynchronousRates(CAnimUpdateContext& context) const {
     BinaryNodeInstanceData& data = context.Get(m_synchronised);
     if (data.m_nLastUpdateId == context.GetUpdateId()) return {1, 1}; // a replay shows it again, and nothing plays
@@ -181,10 +181,8 @@ std::array<float, 2> CBinaryUpdateNode::GetSynchronousRates(CAnimUpdateContext& 
     for (int i = 0; i < 2; ++i) {
         if (steps[i] > 0) {
             const float ahead = places[i] - middle;
-            float distance = advance - (ahead - std::round(ahead));
-            // One that is too far by less than an update waits. Others go on through the end.
-            if (distance < 0) distance = -distance <= steps[i] + 1e-4f ? 0 : distance + 1;
-            rates[i] = distance / steps[i];
+            const float distance = advance - (ahead - std::round(ahead));
+            rates[i] = std::clamp(distance, advance / 2, advance * 2) / steps[i];
         } else if (elapsed * scale > 0) {
             rates[i] = 1; // what stands still does so by itself
         }

@@ -19,6 +19,7 @@ void CStateMachineComponentUpdater::AllocateInstanceData(CAnimInstanceDataBuilde
 
 void CStateMachineComponentUpdater::PreUpdate(CAnimUpdateContext& context) const {
     if (!m_stateMachine.GetCurrentState(context)) return;
+    m_stateMachine.Enter(context);
     if (ShouldEvaluateLogic(context)) {
         m_stateMachine.AdvanceTimeInState(context);
         m_stateMachine.Update(context);

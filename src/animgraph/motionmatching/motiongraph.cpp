@@ -40,7 +40,9 @@ void CMotionNodeSequence::Update(const MotionGraphSampleContext& sample, CAnimUp
 
 CRootMotion CMotionNodeSequence::GetMovement(const MotionGraphSampleContext& sample) const {
     if (!sample.m_pModel || !sample.m_pModel->IsValidSequence(m_hSequence)) return {};
-    return GetSequenceRootMotion(sample.m_pModel->GetSequence(m_hSequence), GetStep(sample), m_flPlaybackSpeed < 0);
+    // Databases have been built with the animation's own speed.
+    const float speed = m_flPlaybackSpeed < 0 ? -1 : 1;
+    return GetSequenceRootMotion(sample.m_pModel->GetSequence(m_hSequence), GetStep(sample), speed);
 }
 
 void CMotionNodeSequence::GetFootMotion(const MotionGraphSampleContext& sample, const PositionAndYaw_t& root,

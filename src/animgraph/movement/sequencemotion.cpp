@@ -4,9 +4,8 @@
 
 #include <cmath>
 
-CRootMotion GetSequenceRootMotion(const ISequence& sequence, const CycleStep& step, bool backwards) {
-    const Vector velocity = sequence.GetVelocity(WrapCycle(step.to));
-    return {sequence.GetMovement(step.from, step.to), backwards ? -velocity : velocity};
+CRootMotion GetSequenceRootMotion(const ISequence& sequence, const CycleStep& step, float speed) {
+    return {sequence.GetMovement(step.from, step.to), sequence.GetVelocity(WrapCycle(step.to)) * speed};
 }
 
 // --- Feet -----------------------------------------------------------------------------------------------

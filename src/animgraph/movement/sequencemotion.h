@@ -10,7 +10,8 @@
 class CAnimUpdateContext;
 class CAnimUpdateNodeBase;
 
-CRootMotion GetSequenceRootMotion(const ISequence& sequence, const CycleStep& step, bool backwards = false);
+// `speed` is that at which the animation plays; below 0 it does so backwards.
+CRootMotion GetSequenceRootMotion(const ISequence& sequence, const CycleStep& step, float speed = 1);
 
 // From now until the foot that makes these strides stands again.
 PositionAndYaw_t GetRootMotionToNextStride(const ISequence& sequence, std::span<const CFootStride> strides,

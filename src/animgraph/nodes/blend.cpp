@@ -103,6 +103,8 @@ void CBlendUpdateNode::PreUpdate(CAnimUpdateContext& context) const {
         if (wasSkipped && !WasResetThisUpdate(context)) data.m_cycle.Resume(context);
         data.m_cycle.Play(context, m_bLoop, true);
         if (!(data.m_cycle.m_flDuration > 0)) FollowChild(context);
+    } else if (m_bSyncCycles) {
+        FollowChild(context);
     }
     const bool isLocked = m_bLockBlendOnReset || (m_bLockWhenWaning && context.IsWaning());
     if (isLocked && IsNew(context)) data.m_dampedValue = context.GetFloatValue(m_blendValueSource, m_paramIndex);
@@ -110,15 +112,17 @@ void CBlendUpdateNode::PreUpdate(CAnimUpdateContext& context) const {
     if (ownsCycle) data.m_cycle.SetRate(context, context.GetTimeScale(), data.m_cycle.m_flDuration);
 }
 
-// Without a duration of its own, as when the character steps back, the node is where the child is that plays by itself.
+// The node is where a child is that it doesn't lead: without a duration of its own, as when the character steps back,
+// and on clients.
 void CBlendUpdateNode::FollowChild(CAnimUpdateContext& context) const {
     const Pair pair = GetPair(context);
     if (pair.count == 0) return;
     const CAnimUpdateNodeBase& child = *pair.shares[0].child;
+    const float own = GetDuration(context);
     const float cycle = AdvanceCycle(child.GetCycle(context),
                                      context.GetDeltaTime(),
                                      context.GetTimeScale(),
-                                     child.GetDuration(context),
+                                     own > 0 ? own : child.GetDuration(context),
                                      m_bLoop)
                             .cycle;
     context.Get(m_data).m_cycle.Start(context, cycle);

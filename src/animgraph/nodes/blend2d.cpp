@@ -319,7 +319,8 @@ CRootMotion CBlend2DUpdateNode::GetMovementInfo(CAnimUpdateContext& context) con
         context,
         [&](const auto& child) { return child.GetCachedMovementInfo(context); },
         [&](const ISequence& sequence) {
-            return GetSequenceRootMotion(sequence, data.m_cycle.m_Step, m_playbackSpeed < 0);
+            return GetSequenceRootMotion(
+                sequence, data.m_cycle.m_Step, data.m_cycle.GetSpeedOf(sequence.GetDuration()));
         });
 }
 
@@ -360,5 +361,5 @@ void CBlend2DAnimNodeInstance::SetCycle(float cycle) {
     if (std::isfinite(cycle)) Data().m_cycle.m_flCycle = cycle;
 }
 void CBlend2DAnimNodeInstance::SetPlaybackRate(float rate) {
-    if (std::isfinite(rate)) m_pContext->Set(Data().m_cycle.m_flPlaybackRate, rate);
+    if (std::isfinite(rate)) m_pContext->Set(Data().m_cycle.m_flPlaybackRate, GetPlayableRate(rate));
 }

@@ -2,7 +2,6 @@
 
 #include "animgraph/nodes/children.h"
 #include "animgraph/poses/blend.h"
-#include "morv0/logging.h"
 
 ENUM_ROWS(ChoiceMethod, CHOICE_METHODS)
 ENUM_ROWS(ChoiceChangeMethod, CHOICE_CHANGE_METHODS)
@@ -37,20 +36,14 @@ void CChoiceUpdateNode::RestoreInstanceState(CAnimUpdateContext& context) const 
 // --- The choice -----------------------------------------------------------------------------------------
 
 int CChoiceUpdateNode::PickByWeight(CAnimUpdateContext& context, int except) const {
-    float draw = context.RandomFloat(0, 1);
+    const auto counts = [&](int i) { return i != except && m_weights[i] > 0; };
+    float sum = 0;
     for (int i = 0; i < m_weights.Count(); ++i)
-        if (i != except && (draw -= m_weights[i]) <= 0) return i;
-    return -1;
-}
-
-int CChoiceUpdateNode::PickByWeightWithoutRepeating(CAnimUpdateContext& context, int current) const {
+        if (counts(i)) sum += m_weights[i];
+    float draw = context.RandomFloat(0, 1) * sum;
     int choice = -1;
-    for (int attempt = 0; attempt < m_weights.Count(); ++attempt) {
-        choice = PickByWeight(context, current);
-        if (m_children.Count() < 2 || choice != current) return choice;
-    }
-    Warning("AnimGraph Choice Node failed to pick a new choice without repeating.  Check the weights on the Choice "
-            "node.\n");
+    for (int i = 0; i < m_weights.Count() && (choice == -1 || draw > 0); ++i)
+        if (counts(i)) choice = i, draw -= m_weights[i];
     return choice;
 }
 
@@ -82,7 +75,10 @@ void CChoiceUpdateNode::Choose(CAnimUpdateContext& context, float startCycle) co
     int choice = -1;
     switch (m_choiceMethod) {
     case ChoiceMethod::WeightedRandom: choice = PickByWeight(context, -1); break;
-    case ChoiceMethod::WeightedRandomNoRepeat: choice = PickByWeightWithoutRepeating(context, current); break;
+    case ChoiceMethod::WeightedRandomNoRepeat:
+        choice = PickByWeight(context, current);
+        if (choice == -1) choice = PickByWeight(context, -1); // nobody else can win
+        break;
     case ChoiceMethod::Iterate: choice = (current + 1) % m_children.Count(); break;
     case ChoiceMethod::IterateRandom: choice = PickShuffled(context, current); break;
     }
@@ -152,7 +148,10 @@ void CChoiceUpdateNode::Update(CAnimUpdateContext& context) const {
     const ChoiceInstanceData& data = context.Get(m_data);
     if (m_children.IsValidIndex(data.m_currentChoice))
         context.UpdateChild(m_children[data.m_currentChoice], data.m_flCurrentWeight);
-    context.UpdateChild(GetPreviousChild(context), 1 - data.m_flCurrentWeight, 1, true);
+    const CAnimUpdateNodeRef& previous = GetPreviousChild(context);
+    context.UpdateChild(previous, 1 - data.m_flCurrentWeight, 1, true);
+    for (int i = 0; i < m_children.Count(); ++i)
+        if (i != data.m_currentChoice && &m_children[i] != &previous) context.UpdateOrLeaveChild(m_children[i], 0);
 }
 
 void CChoiceUpdateNode::UpdatePose(CAnimUpdateContext& context) const {

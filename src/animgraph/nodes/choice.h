@@ -58,8 +58,7 @@ private:
     const CAnimUpdateNodeRef& GetPreviousChild(CAnimUpdateContext& context) const; // null when nothing blends out
     bool HasCycleEnded(CAnimUpdateContext& context) const;
     void Choose(CAnimUpdateContext& context, float startCycle) const;
-    int PickByWeight(CAnimUpdateContext& context, int except) const;
-    int PickByWeightWithoutRepeating(CAnimUpdateContext& context, int current) const;
+    int PickByWeight(CAnimUpdateContext& context, int except) const; // -1: no other child has a weight
     int PickShuffled(CAnimUpdateContext& context, int current) const;
     float GetBlendTime(CAnimUpdateContext& context) const;
 

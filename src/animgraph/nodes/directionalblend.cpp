@@ -145,8 +145,9 @@ CRootMotion CDirectionalBlendUpdateNode::GetMovementInfo(CAnimUpdateContext& con
     CMotionBlend blend;
     for (int i = 0; i < 2; ++i)
         if (const ISequence* sequence = GetSequence(context, data.m_blend.m_Slots[i]))
-            blend.Add(GetSequenceRootMotion(*sequence, data.m_cycle.m_Step, m_playbackSpeed < 0),
-                      data.m_blend.m_Weights[i]);
+            blend.Add(
+                GetSequenceRootMotion(*sequence, data.m_cycle.m_Step, data.m_cycle.GetSpeedOf(sequence->GetDuration())),
+                data.m_blend.m_Weights[i]);
     return blend.GetMeanOfFullLength();
 }
 

@@ -44,8 +44,6 @@ void CDirectPlaybackUpdateNode::RestoreInstanceState(CAnimUpdateContext& context
     if (current < 0 || current >= kSlotCount) current = 0;
     context.Get(m_data).m_blend.Resume(context);
     for (PlaybackSlot_t& slot : context.Get(m_slots)) slot.m_cycle.Resume(context);
-    if (const PlaybackSlot_t* slot = GetCurrentSlot(context))
-        context.Get(m_data).m_nTagSetIndex = FindTagSet(GetSequence(context, slot->m_hSequence));
 }
 
 // --- Playing --------------------------------------------------------------------------------------------
@@ -107,7 +105,6 @@ void CDirectPlaybackUpdateNode::Play(CAnimUpdateContext& context, int sequence) 
         data.m_currentSequenceIndex = int(&slot - slots.data());
         data.m_flFadeInTime = played.GetFadeInTime();
         data.m_flFadeOutTime = played.GetFadeOutTime();
-        data.m_nTagSetIndex = FindTagSet(played);
         context.Set(data.m_flForcedCycle, -1);
         if (evaluatesLogic) {
             StartFade(context, data.m_currentSequenceIndex, data.m_flFadeInTime);
@@ -156,8 +153,8 @@ void CDirectPlaybackUpdateNode::PlaySlot(CAnimUpdateContext& context, PlaybackSl
         cycle.SetCycles(forcedCycle, cycle.m_flCycleUnclamped);
 
     context.FireSequenceEvents(slot.m_hSequence, cycle.GetStep(), looping);
-    if (m_allTags.IsValidIndex(data.m_nTagSetIndex))
-        context.ApplyTagSpans(m_allTags[data.m_nTagSetIndex].m_tags, cycle.GetStep(), false);
+    if (const int tagSet = FindTagSet(sequence); tagSet != -1)
+        context.ApplyTagSpans(m_allTags[tagSet].m_tags, cycle.GetStep(), false);
 }
 
 void CDirectPlaybackUpdateNode::ReportEnd(CAnimUpdateContext& context) const {
@@ -172,7 +169,10 @@ void CDirectPlaybackUpdateNode::ReportEnd(CAnimUpdateContext& context) const {
 
 void CDirectPlaybackUpdateNode::Update(CAnimUpdateContext& context) const {
     const float weight = context.Get(m_slots)[0].m_flWeight;
-    if (weight > 0) context.UpdateChild(m_pChildNode, weight, 1, GetCurrentSlot(context));
+    if (GetCurrentSlot(context))
+        context.UpdateOrLeaveChild(m_pChildNode, weight);
+    else if (weight > 0)
+        context.UpdateChild(m_pChildNode, weight);
 }
 
 void CDirectPlaybackUpdateNode::UpdatePose(CAnimUpdateContext& context) const {
@@ -223,9 +223,11 @@ CRootMotion CDirectPlaybackUpdateNode::GetMovementInfo(CAnimUpdateContext& conte
     if (!slot || slot->m_hSequence == -1) return {};
     constexpr int kIgnoreLoops = 1;
     const CNetworkedCycle& cycle = slot->m_cycle;
+    const ISequence& sequence = GetSequence(context, slot->m_hSequence);
     return GetSequenceRootMotion(
-        GetSequence(context, slot->m_hSequence),
-        data.m_nMovementMode == kIgnoreLoops ? CycleStep{cycle.GetPreviousCycle(), cycle.GetCycle()} : cycle.GetStep());
+        sequence,
+        data.m_nMovementMode == kIgnoreLoops ? CycleStep{cycle.GetPreviousCycle(), cycle.GetCycle()} : cycle.GetStep(),
+        cycle.m_flCyclesPerSecond * sequence.GetDuration());
 }
 
 void CDirectPlaybackUpdateNode::GetFootMotion(CAnimUpdateContext& context, const PositionAndYaw_t& root,

@@ -36,7 +36,6 @@ struct DirectPlaybackInstanceData {
     FIELD(CAnimNetVar<float>, m_flForcedCycle, -1.0f) // -1: it plays by itself
     FIELD(bool, m_bResetPending)                      // of the child
     FIELD(int32_t, m_nMovementMode)
-    FIELD(int32_t, m_nTagSetIndex, -1)
     END_FIELDS
 };
 

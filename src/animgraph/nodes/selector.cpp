@@ -119,7 +119,7 @@ void CSelectorUpdateNode::Update(CAnimUpdateContext& context) const {
     const std::span<const float> weights = context.Get(m_weights);
     context.UpdateChild(m_children[current], weights[current]);
     for (int i = 0; i < m_children.Count(); ++i)
-        if (i != current && weights[i] > 0) context.UpdateChild(m_children[i], weights[i], 1, true);
+        if (i != current) context.UpdateOrLeaveChild(m_children[i], weights[i]);
 }
 
 void CSelectorUpdateNode::UpdatePose(CAnimUpdateContext& context) const {

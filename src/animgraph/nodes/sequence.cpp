@@ -84,7 +84,9 @@ PositionAndYaw_t CSequenceUpdateNode::GetMotionToCycleEnd(CAnimUpdateContext& co
 
 CRootMotion CSequenceUpdateNode::GetMovementInfo(CAnimUpdateContext& context) const {
     const ISequence* sequence = FindSequence(context, m_hSequence);
-    return sequence ? GetSequenceRootMotion(*sequence, Cycle(context).GetStep(), m_playbackSpeed < 0) : CRootMotion();
+    if (!sequence) return {};
+    const CNetworkedCycle& cycle = Cycle(context);
+    return GetSequenceRootMotion(*sequence, cycle.GetStep(), cycle.m_flCyclesPerSecond * sequence->GetDuration());
 }
 
 void CSequenceUpdateNode::GetFootMotion(CAnimUpdateContext& context, const PositionAndYaw_t& root,

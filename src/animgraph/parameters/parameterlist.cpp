@@ -151,6 +151,11 @@ void CAnimParameterManagerUpdater::SetValue(CAnimUpdateContext& context, CAnimPa
     if (value.GetType() == handle.m_type && !isNoOption && IsFinite(value)) Write(context, handle, value);
 }
 
+bool CAnimParameterManagerUpdater::IsSent(CAnimUpdateContext& context, CAnimParamHandle handle) const {
+    const void* value = GetValueAddress(context, handle);
+    return value && context.FindNetVar(value) != kNoNetVar;
+}
+
 // Also the option 255, which nobody may set.
 void CAnimParameterManagerUpdater::Write(CAnimUpdateContext& context, CAnimParamHandle handle,
                                          const CAnimVariant& value) const {

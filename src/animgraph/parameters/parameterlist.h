@@ -51,6 +51,7 @@ public:
     CAnimVariant GetValue(const CAnimUpdateContext& context, CAnimParamHandle handle) const;
     // Ignores a value of another type, one that is no number, and the option 255.
     void SetValue(CAnimUpdateContext& context, CAnimParamHandle handle, const CAnimVariant& value) const;
+    bool IsSent(CAnimUpdateContext& context, CAnimParamHandle handle) const; // to clients
     // Where the value is kept, for as long as the context lives; null when there is none.
     void* GetValueAddress(CAnimUpdateContext& context, CAnimParamHandle handle) const;
     void MarkChanged(CAnimUpdateContext& context, CAnimParamHandle handle) const; // by who has written there

@@ -123,9 +123,12 @@ public:
         static_assert(std::is_trivially_copyable_v<T> && !std::is_pointer_v<T>, "records are copied byte by byte");
         return {Allocate(TypeOf<T>::type, count, &initial), uint32_t(count)};
     }
-    template <class T> CAnimInstanceArray<T> AddSavedArray(const char* name, int count, const T& initial = T()) {
+    // With an id for each element, they find their places again after the graph has changed.
+    template <class T>
+    CAnimInstanceArray<T> AddSavedArray(const char* name, int count, const T& initial = T(),
+                                        std::vector<uint32_t> ids = {}) {
         const CAnimInstanceArray<T> array = AddArray(count, initial);
-        AddSaved({name, array.m_nOffset, sizeof(T), count, m_SaveTables.GetForArray(TypeOf<T>::type)});
+        AddSaved({name, array.m_nOffset, sizeof(T), count, m_SaveTables.GetForArray(TypeOf<T>::type), std::move(ids)});
         return array;
     }
     uint32_t AddValues(const TypeInfo& type, int count) { return Allocate(type, count, nullptr); } // 0, and not saved
@@ -157,6 +160,7 @@ public:
         uint32_t size; // of an element
         int count;     // of an array's elements; -1 for a record
         std::span<const SaveRestoreField_t> fields;
+        std::vector<uint32_t> ids = {}; // of an array's elements; may be empty
     };
     // What is laid out from then on belongs to that node or component.
     void SetOwner(const void* owner) { m_pOwner = owner; }

@@ -10,6 +10,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 
 namespace {
 
@@ -26,7 +27,39 @@ void SaveRecords(const void* owner, CAnimUpdateContext& context, ISave& save) {
         for (int i = 0; i < record.count; ++i)
             save.WriteFields(
                 "elem", data + record.offset + uint32_t(i) * record.size, record.fields.data(), fieldCount);
+        if (!record.ids.empty()) { // behind the elements: games from before have none
+            save.StartNamedBlock("ids");
+            for (uint32_t id : record.ids) save.WriteInt(int32_t(id));
+            save.EndBlock();
+        }
         save.EndBlock();
+    }
+}
+
+using SavedRecord = CAnimInstanceDataBuilder::SavedRecord;
+
+// What was saved goes to the elements with the same ids. Of equal ids, the first belongs to the first.
+void RestoreElements(const SavedRecord& record, int count, std::byte* array, IRestore& restore) {
+    std::vector<std::byte> saved;
+    const int fieldCount = int(record.fields.size());
+    for (int i = 0; i < count; ++i) {
+        saved.insert(saved.end(), array, array + record.size);
+        if (!restore.ReadFields("elem", &saved[size_t(i) * record.size], record.fields.data(), fieldCount))
+            return; // damaged
+    }
+    std::vector<std::optional<uint32_t>> left(record.ids.begin(), record.ids.end());
+    if (restore.EnterBlock("ids")) {
+        left.assign(size_t(count), {});
+        for (std::optional<uint32_t>& id : left) id = uint32_t(restore.ReadInt());
+        restore.EndBlock();
+    } else if (count != record.count) {
+        return;
+    }
+    for (int i = 0; i < record.count; ++i) {
+        const auto found = std::find(left.begin(), left.end(), record.ids[i]);
+        if (found == left.end()) continue;
+        std::memcpy(array + size_t(i) * record.size, &saved[size_t(found - left.begin()) * record.size], record.size);
+        found->reset();
     }
 }
 
@@ -40,6 +73,11 @@ void RestoreRecords(const void* owner, CAnimUpdateContext& context, IRestore& re
         }
         if (!restore.EnterBlock(record.name)) continue;
         const int count = restore.ReadInt();
+        if (!record.ids.empty()) {
+            RestoreElements(record, count, data + record.offset, restore);
+            restore.EndBlock();
+            continue;
+        }
         if (count != record.count)
             Msg("tried to restore a CRelativeOffsetArray, but the number of elements did not match\n");
         for (int i = 0; count == record.count && i < count; ++i)
@@ -174,11 +212,11 @@ void CAnimationGraphInstance::RestoreDebugSnapshot(IRestore& restore) {
             restore.EndBlock();
         }
         m_pContext->BringIntoOrder(now);
-        m_flDataTime = m_pContext->GetTime();
-        m_bWasAway = true;               // whoever made the instance may not have told it the time
-        m_pContext->m_PoseCache.Clear(); // what the character did before is over
+        m_Clock.Load(m_pContext->GetTime()); // whoever made the instance may not have told it the time
+        m_pContext->m_PoseCache.Clear();     // what the character did before is over
         m_pContext->m_FiredEvents.clear();
         m_pTagManager->ClearEvents();
+        m_pContext->DropEarlyTags();
         if (m_bTagDispatchDirty) m_pTagManager->BuildTagEvents(); // nobody has heard of them yet
     }
     restore.EndBlock();
@@ -197,7 +235,6 @@ bool CAnimationGraphInstance::RestoreInstanceData(std::span<const std::byte> dat
     std::ranges::copy(data, m_pContext->GetInstanceData().GetBytes().begin());
     GetSettings().KeepRole(own);
     m_pContext->BringIntoOrder(time);
-    m_flDataTime = m_pContext->GetTime();
-    m_bWasAway = true;
+    m_Clock.Load(m_pContext->GetTime());
     return true;
 }

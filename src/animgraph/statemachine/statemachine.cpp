@@ -4,6 +4,7 @@
 #include "animgraph/updatecontext.h"
 
 #include <algorithm>
+#include <utility>
 
 ENUM_ROWS(StateActionBehavior, STATE_ACTION_BEHAVIORS)
 CLASS(CStateActionUpdater, void)
@@ -19,15 +20,20 @@ void CAnimStateMachineUpdater::AllocateInstanceData(CAnimInstanceDataBuilder& bu
     if (const CStateUpdateData* start = GetState(m_startStateIndex))
         builder.Get(m_data).m_nCurrentStateID = start->m_stateID.m_id;
     if (isNetworked)
-        builder.AddNetVar(m_data,
-                          &CStateMachineInstanceData::m_currentTransitionIndex,
-                          "State:m_currentTransitionIndex",
-                          [this](CAnimUpdateContext& context, int32_t transition) {
-                              OnCurrentTransitionChanged(context, transition);
-                          });
+        builder.AddNetVar(
+            m_data,
+            &CStateMachineInstanceData::m_currentTransitionIndex,
+            "State:m_currentTransitionIndex",
+            [this](CAnimUpdateContext& context, int32_t sent) { OnCurrentTransitionChanged(context, sent); });
 }
 
 // --- Questions ------------------------------------------------------------------------------------------
+
+// The upper half only tells one time from another.
+static int GetTransition(int32_t sent) {
+    const int transition = sent & 0xffff;
+    return transition == 0xffff ? -1 : transition;
+}
 
 int CAnimStateMachineUpdater::GetStateAfter(int transition) const {
     return m_transitions.IsValidIndex(transition) ? m_transitions[transition].m_destStateIndex : m_startStateIndex;
@@ -36,13 +42,13 @@ float CAnimStateMachineUpdater::GetTimeInState(CAnimUpdateContext& context) cons
     return context.Get(m_data).m_flTimeInState;
 }
 int CAnimStateMachineUpdater::GetCurrentStateIndex(CAnimUpdateContext& context) const {
-    return GetStateAfter(context.Get(m_data).m_currentTransitionIndex);
+    return GetStateAfter(GetCurrentTransitionIndex(context));
 }
 const CStateUpdateData* CAnimStateMachineUpdater::GetCurrentState(CAnimUpdateContext& context) const {
     return GetState(GetCurrentStateIndex(context));
 }
 int CAnimStateMachineUpdater::GetCurrentTransitionIndex(CAnimUpdateContext& context) const {
-    return context.Get(m_data).m_currentTransitionIndex;
+    return GetTransition(context.Get(m_data).m_currentTransitionIndex);
 }
 int CAnimStateMachineUpdater::GetPrevStateIndex(CAnimUpdateContext& context) const {
     return context.Get(m_data).m_prevStateIndex;
@@ -82,6 +88,19 @@ void CAnimStateMachineUpdater::UpdateActions(CAnimUpdateContext& context) const 
     RunActions(context, GetCurrentState(context), {StateActionBehavior::STATETAGBEHAVIOR_ACTIVE_WHILE_CURRENT});
 }
 
+void CAnimStateMachineUpdater::Enter(CAnimUpdateContext& context) const {
+    CStateMachineInstanceData& data = context.Get(m_data);
+    data.m_bIsPlaying = true;
+    if (std::exchange(data.m_bWasLeft, false)) RunEnterActions(context, GetCurrentState(context));
+}
+
+void CAnimStateMachineUpdater::Leave(CAnimUpdateContext& context) const {
+    CStateMachineInstanceData& data = context.Get(m_data);
+    if (!std::exchange(data.m_bIsPlaying, false)) return;
+    data.m_bWasLeft = true;
+    RunExitActions(context, GetCurrentState(context));
+}
+
 // --- Transitions ----------------------------------------------------------------------------------------
 
 namespace {
@@ -118,8 +137,8 @@ void CAnimStateMachineUpdater::Update(CAnimUpdateContext& context, IAnimStateQue
         if (m_pListener) m_pListener->OnStateChanged(context, destination, transition, pass);
         RunExitActions(context, GetState(source));
         RunEnterActions(context, GetState(destination));
-        data.m_prevStateIndex = source;
-        SetCurrentTransition(context, transition);
+        SetPrevState(context, source);
+        TakeTransition(context, transition);
         data.m_flTimeInState = 0;
         const CStateUpdateData* entered = GetState(destination);
         if (destination == source || !entered || !entered->m_bIsPassthrough) return;
@@ -130,42 +149,80 @@ void CAnimStateMachineUpdater::AdvanceTimeInState(CAnimUpdateContext& context) c
     context.Get(m_data).m_flTimeInState += context.GetDeltaTime();
 }
 
-void CAnimStateMachineUpdater::SetCurrentTransition(CAnimUpdateContext& context, int transition) const {
+static uint32_t GetIdOf(const CStateUpdateData* state) { return (state ? state->m_stateID : AnimStateID()).m_id; }
+
+void CAnimStateMachineUpdater::SetCurrentTransition(CAnimUpdateContext& context, int32_t sent) const {
     CStateMachineInstanceData& data = context.Get(m_data);
-    context.Set(data.m_currentTransitionIndex, transition);
-    const CStateUpdateData* state = GetState(GetStateAfter(transition));
-    data.m_nCurrentStateID = state ? state->m_stateID.m_id : AnimStateID().m_id;
+    context.Set(data.m_currentTransitionIndex, sent);
+    data.m_nCurrentStateID = GetIdOf(GetCurrentState(context));
+}
+void CAnimStateMachineUpdater::SetPrevState(CAnimUpdateContext& context, int state) const {
+    CStateMachineInstanceData& data = context.Get(m_data);
+    data.m_prevStateIndex = state;
+    data.m_nPrevStateID = GetIdOf(GetState(state));
 }
 
-void CAnimStateMachineUpdater::OnCurrentTransitionChanged(CAnimUpdateContext& context, int transition) const {
+void CAnimStateMachineUpdater::TakeTransition(CAnimUpdateContext& context, int transition) const {
     CStateMachineInstanceData& data = context.Get(m_data);
-    const int state = GetStateAfter(transition);
-    data.m_prevStateIndex = GetCurrentStateIndex(context);
+    if (std::exchange(data.m_nChangeUpdateId, context.GetUpdateId()) != context.GetUpdateId())
+        data.m_nSentTransition = data.m_currentTransitionIndex;
+    const bool looksTheSame = transition != -1 && GetTransition(data.m_nSentTransition) == transition;
+    SetCurrentTransition(context, looksTheSame ? int32_t(uint32_t(data.m_nSentTransition) + 0x10000) : transition);
+}
+
+void CAnimStateMachineUpdater::OnCurrentTransitionChanged(CAnimUpdateContext& context, int32_t sent) const {
+    CStateMachineInstanceData& data = context.Get(m_data);
+    const int transition = GetTransition(sent), state = GetStateAfter(transition),
+              before = GetCurrentStateIndex(context);
+    SetPrevState(context, before);
     if (m_pListener) m_pListener->OnStateChangeReceived(context, state, transition);
-    SetCurrentTransition(context, transition);
-    RunExitActions(context, GetState(data.m_prevStateIndex));
+    SetCurrentTransition(context, sent);
+    const bool wasLeft = std::exchange(data.m_bWasLeft, false);
+    if (!wasLeft) RunExitActions(context, GetState(before));
+    if (m_transitions.IsValidIndex(transition)) {
+        const int source = m_transitions[transition].m_srcStateIndex;
+        if (wasLeft || source != before) { // the server has been there meanwhile
+            RunEnterActions(context, GetState(source));
+            RunExitActions(context, GetState(source));
+        }
+    }
     RunEnterActions(context, GetState(state));
 }
 
 void CAnimStateMachineUpdater::Reset(CAnimUpdateContext& context) const {
+    Leave(context);
     CStateMachineInstanceData& data = context.Get(m_data);
-    SetCurrentTransition(context, -1);
+    TakeTransition(context, -1);
     data.m_flTimeInState = 0;
+    data.m_bIsPlaying = true;
+    data.m_bWasLeft = false;
     RunEnterActions(context, GetState(m_startStateIndex));
 }
 
 // --- Saved games ----------------------------------------------------------------------------------------
 
-// The graph may have changed since: the state counts, not the number of the transition into it.
+int CAnimStateMachineUpdater::FindState(uint32_t id) const {
+    const auto found = std::ranges::find(m_states, AnimStateID(id), &CStateUpdateData::m_stateID);
+    return found == m_states.end() ? -1 : int(found - m_states.begin());
+}
+
+int CAnimStateMachineUpdater::FindTransition(int from, int to) const {
+    int best = -1;
+    for (int i = 0; i < m_transitions.Count() && to != -1; ++i) {
+        if (m_transitions[i].m_destStateIndex != to) continue;
+        if (m_transitions[i].m_srcStateIndex == from) return i;
+        if (best == -1) best = i;
+    }
+    return best;
+}
+
+// The graph may have changed since: the states count, not the number of the transition between them.
 void CAnimStateMachineUpdater::RestoreInstanceState(CAnimUpdateContext& context) const {
     CStateMachineInstanceData& data = context.Get(m_data);
+    if (AnimStateID(data.m_nPrevStateID).IsValid() && GetIdOf(GetState(data.m_prevStateIndex)) != data.m_nPrevStateID)
+        data.m_prevStateIndex = FindState(data.m_nPrevStateID);
     if (!GetState(data.m_prevStateIndex)) data.m_prevStateIndex = -1;
     const CStateUpdateData* current = GetCurrentState(context);
-    const AnimStateID id(data.m_nCurrentStateID);
-    if (current && current->m_stateID == id) return;
-    const auto saved = std::ranges::find(m_states, id, &CStateUpdateData::m_stateID);
-    const auto into = std::ranges::find(m_transitions,
-                                        saved == m_states.end() ? -1 : int(saved - m_states.begin()),
-                                        &CTransitionUpdateData::m_destStateIndex);
-    SetCurrentTransition(context, into == m_transitions.end() ? -1 : int(into - m_transitions.begin()));
+    if (current && current->m_stateID.m_id == data.m_nCurrentStateID) return;
+    SetCurrentTransition(context, FindTransition(data.m_prevStateIndex, FindState(data.m_nCurrentStateID)));
 }

@@ -5,6 +5,7 @@
 // The owner keeps the machine as a member, gives it a record per character, and drives it in every update:
 //
 //     m_stateMachine.AllocateInstanceData(builder, isNetworked);
+//     m_stateMachine.Enter(context);
 //     m_stateMachine.AdvanceTimeInState(context);
 //     m_stateMachine.Update(context);        // takes the transitions that the states' scripts ask for
 //     m_stateMachine.UpdateActions(context); // of the state that is current now
@@ -52,10 +53,17 @@ struct CTransitionUpdateData {
 
 struct CStateMachineInstanceData {
     FIELDS(CStateMachineInstanceData)
-    FIELD(float, m_flTimeInState)                             // seconds
-    FIELD(CAnimNetVar<int32_t>, m_currentTransitionIndex, -1) // the last one taken; -1: still in the start state
+    FIELD(float, m_flTimeInState) // seconds
+    // The last one taken; -1: still in the start state. A transition that clients would take for the same one as before
+    // has another number in its upper half.
+    FIELD(CAnimNetVar<int32_t>, m_currentTransitionIndex, -1)
     FIELD(int32_t, m_prevStateIndex, -1)
     FIELD(uint32_t, m_nCurrentStateID, AnimStateID().m_id, .key = "CurrentStateID")
+    FIELD(uint32_t, m_nPrevStateID, AnimStateID().m_id, .key = "PrevStateID")
+    FIELD(int32_t, m_nSentTransition, -1, .notStored = true)   // what clients knew before the latest change
+    FIELD(uint32_t, m_nChangeUpdateId, ~0u, .notStored = true) // and the update of that
+    FIELD(bool, m_bIsPlaying)                                  // it was updated, and hasn't been left since
+    FIELD(bool, m_bWasLeft)
     END_FIELDS
 };
 
@@ -82,11 +90,15 @@ public:
     void AllocateInstanceData(CAnimInstanceDataBuilder& builder, bool isNetworked,
                               const IStateChangeListener* listener = nullptr);
 
+    // First in each update. The current state is entered again when the machine has been left.
+    void Enter(CAnimUpdateContext& context) const;
+    // Nothing plays it any more: the current state's actions for leaving run.
+    void Leave(CAnimUpdateContext& context) const;
     // Scripts ask `queries`; without it they only learn the time in the state.
     void Update(CAnimUpdateContext& context, IAnimStateQueries* queries = nullptr) const;
     void UpdateActions(CAnimUpdateContext& context) const;
     void AdvanceTimeInState(CAnimUpdateContext& context) const;
-    void Reset(CAnimUpdateContext& context) const; // to the start state, whose actions for entering run
+    void Reset(CAnimUpdateContext& context) const; // leaves the state for the start state
 
     float GetTimeInState(CAnimUpdateContext& context) const;
     int GetCurrentStateIndex(CAnimUpdateContext& context) const; // may be no state's
@@ -104,8 +116,12 @@ public:
 
 private:
     int GetStateAfter(int transition) const;
-    void SetCurrentTransition(CAnimUpdateContext& context, int transition) const;
-    void OnCurrentTransitionChanged(CAnimUpdateContext& context, int transition) const;
+    int FindState(uint32_t id) const;           // -1 when there is none
+    int FindTransition(int from, int to) const; // or another one that leads there; -1 when none does
+    void SetCurrentTransition(CAnimUpdateContext& context, int32_t sent) const;
+    void SetPrevState(CAnimUpdateContext& context, int state) const;
+    void TakeTransition(CAnimUpdateContext& context, int transition) const; // -1: back to the start
+    void OnCurrentTransitionChanged(CAnimUpdateContext& context, int32_t sent) const;
 
     CAnimInstanceRecord<CStateMachineInstanceData> m_data;
     const IStateChangeListener* m_pListener = nullptr; // set anew for each graph that the owner is copied into

@@ -1,7 +1,8 @@
 // How a character moves while its state machine blends from one state to another.
 //
 // Each state has a speed of its own. What a transition would lose or gain at once is kept as a velocity in the world
-// that falls evenly to 0 while the blend lasts, and is added to the motion of the new state.
+// that falls evenly to 0 while the blend lasts, and is added to the motion of the new state. It counts in the time of
+// the node, as the blend does: what slows down the states slows it down, too.
 
 #include "animgraph/nodes/children.h"
 #include "animgraph/nodes/directions.h"
@@ -12,6 +13,12 @@ static void AddVelocity(CAnimUpdateContext& context, CRootMotion& motion, const 
     const Vector way = velocity * context.GetDeltaTime();
     motion.m_deltaTransform += PositionAndYaw_t(way, 0);
     motion.m_vVelocityMS += velocity;
+}
+
+// In the node's time.
+static Vector GetVelocityOf(CAnimUpdateContext& context, const CAnimUpdateNodeBase& child, float speed) {
+    if (speed == 0) return {};
+    return DirectionToWorld(context, child.GetCachedMovementInfo(context).m_vVelocityMS) / speed;
 }
 
 bool CStateMachineUpdateNode::IsTransitionNew(CAnimUpdateContext& context) const {
@@ -36,14 +43,13 @@ void CStateMachineUpdateNode::PostUpdate(CAnimUpdateContext& context) const {
         data.m_vTransitionVelocityDeltaWS = {};
         return;
     }
+    const float speed = data.m_blend.m_flSpeed;
     Vector velocity;
     if (const CAnimUpdateNodeBase* child = GetChildOf(from)) {
         data.m_vPrevTransitionVelocityDeltaWS = data.m_vTransitionVelocityDeltaWS;
-        velocity = DirectionToWorld(context, child->GetCachedMovementInfo(context).m_vVelocityMS) +
-                   data.m_vTransitionVelocityDeltaWS;
+        velocity = GetVelocityOf(context, *child, speed) + data.m_vTransitionVelocityDeltaWS;
     }
-    if (const CAnimUpdateNodeBase* child = GetChildOf(to))
-        velocity -= DirectionToWorld(context, child->GetCachedMovementInfo(context).m_vVelocityMS);
+    if (const CAnimUpdateNodeBase* child = GetChildOf(to)) velocity -= GetVelocityOf(context, *child, speed);
     data.m_vTransitionVelocityDeltaWS = velocity;
 }
 
@@ -53,15 +59,15 @@ CRootMotion CStateMachineUpdateNode::GetMovementInfo(CAnimUpdateContext& context
     CRootMotion motion = child ? child->GetCachedMovementInfo(context) : CRootMotion();
     const CStateNodeTransitionData* transition = GetCurrentTransition(context);
     if (!transition) return motion;
-    const float progress = GetVelocityProgress(context, *transition);
+    const float progress = GetVelocityProgress(context, *transition), speed = data.m_blend.m_flSpeed;
     const CAnimUpdateNodeBase* source = GetChildOf(data.m_sourceStateIndex);
     if (source && (progress == 0 || IsTransitionNew(context))) {
         motion = source->GetCachedMovementInfo(context);
         if (source->WasResetThisUpdate(context)) // it didn't move yet, but goes on as fast
             motion.m_deltaTransform = PositionAndYaw_t(motion.m_vVelocityMS * context.GetDeltaTime(), 0);
-        AddVelocity(context, motion, data.m_vPrevTransitionVelocityDeltaWS);
+        AddVelocity(context, motion, data.m_vPrevTransitionVelocityDeltaWS * speed);
     } else if (progress < 1) {
-        AddVelocity(context, motion, data.m_vTransitionVelocityDeltaWS * (1 - progress));
+        AddVelocity(context, motion, data.m_vTransitionVelocityDeltaWS * (speed * (1 - progress)));
     }
     return motion;
 }

@@ -23,20 +23,23 @@ void CStateMachineUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& bui
     CAnimUpdateNodeBase::AllocateInstanceData(builder);
     const bool isNetworked = m_networkMode != AnimNodeNetworkMode::ClientSimulate;
     m_data = builder.Add<StateNodeInstanceData>();
-    m_weights = builder.AddSavedArray<float>("m_stateWeights", m_stateData.Count());
+    std::vector<uint32_t> ids(size_t(m_stateData.Count()), AnimStateID().m_id);
+    for (int i = 0; i < std::min(m_stateData.Count(), m_stateMachine.m_states.Count()); ++i)
+        ids[i] = m_stateMachine.m_states[i].m_stateID.m_id;
+    m_weights = builder.AddSavedArray<float>("m_stateWeights", m_stateData.Count(), 0, std::move(ids));
     if (m_stateData.IsValidIndex(m_stateMachine.m_startStateIndex))
         builder.Get(m_weights)[m_stateMachine.m_startStateIndex] = 1;
+    if (isNetworked) // before the transition, which the server may have taken after the reset
+        builder.AddNetVar(m_data,
+                          &StateNodeInstanceData::m_resetCount,
+                          "State:m_resetCount",
+                          [this](CAnimUpdateContext& context, uint8_t count) {
+                              context.Set(context.Get(m_data).m_resetCount, count);
+                              m_stateMachine.Reset(context);
+                              ShowOnly(context, m_stateMachine.m_startStateIndex);
+                          });
     m_stateMachine.AllocateInstanceData(builder, isNetworked, this);
     if (!isNetworked) return;
-    builder.AddNetVar(m_data,
-                      &StateNodeInstanceData::m_resetCount,
-                      "State:m_resetCount",
-                      [this](CAnimUpdateContext& context, uint8_t count) {
-                          context.Set(context.Get(m_data).m_resetCount, count);
-                          const int current = m_stateMachine.GetCurrentStateIndex(context);
-                          ShowOnly(context,
-                                   m_stateData.IsValidIndex(current) ? current : m_stateMachine.m_startStateIndex);
-                      });
     const auto blend = PartOf(m_data, &StateNodeInstanceData::m_blend);
     builder.AddNetVar(blend, &CAnimProgress::m_flZeroTime, "State:m_currentStateStartTime");
     builder.AddNetVar(blend, &CAnimProgress::m_flSpeed, "State:m_flPlaybackSpeed");
@@ -114,6 +117,7 @@ struct StateNodeQueries final : IAnimStateQueries {
 
 void CStateMachineUpdateNode::PreUpdate(CAnimUpdateContext& context) const {
     if (!m_stateData.IsValidIndex(m_stateMachine.GetCurrentStateIndex(context))) return;
+    m_stateMachine.Enter(context);
     CAnimProgress& blend = context.Get(m_data).m_blend;
     if (!ShouldEvaluateLogic(context)) blend.Update(context, false, blend.m_flSpeed);
     if (ShouldEvaluateLogic(context)) {
@@ -137,8 +141,7 @@ void CStateMachineUpdateNode::Update(CAnimUpdateContext& context) const {
     const std::span<const float> weights = context.Get(m_weights);
     context.UpdateChild(m_stateData[current].m_pChild, weights[current]);
     for (int i = 0; i < m_stateData.Count(); ++i)
-        if (i != current && weights[i] > 0)
-            context.UpdateChild(m_stateData[i].m_pChild, weights[i], 1, true, m_bBlockWaningTags);
+        if (i != current) context.UpdateOrLeaveChild(m_stateData[i].m_pChild, weights[i], m_bBlockWaningTags);
 }
 
 void CStateMachineUpdateNode::UpdatePose(CAnimUpdateContext& context) const {

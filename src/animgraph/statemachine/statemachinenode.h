@@ -68,6 +68,7 @@ public:
     void Update(CAnimUpdateContext& context) const override;
     void PostUpdate(CAnimUpdateContext& context) const override;
     void UpdatePose(CAnimUpdateContext& context) const override;
+    void OnLeft(CAnimUpdateContext& context) const override { m_stateMachine.Leave(context); }
     CUtlString GetAdditionalContextLabel(const CAnimUpdateContext&) const override { return m_name; }
     PositionAndYaw_t GetMotionToCycleEnd(CAnimUpdateContext& context, float fromCycle) const override;
     bool IsFinished(CAnimUpdateContext& context) const override; // in an end state, with its child

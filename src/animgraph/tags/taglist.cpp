@@ -15,8 +15,10 @@ CLASS(CAnimTagManagerInstance, IAnimTagManagerInstance)
 // --- The tags of a graph --------------------------------------------------------------------------------
 
 void CAnimTagManagerUpdater::AllocateInstanceData(CAnimInstanceDataBuilder& builder) {
-    m_current = builder.AddSavedArray<TagStatus_t>("TagStatus", GetCount());
-    m_previous = builder.AddSavedArray<TagStatus_t>("PreviousTagStatus", GetCount());
+    std::vector<uint32_t> ids;
+    for (const CSmartPtr<CAnimTagBase>& tag : m_tags) ids.push_back((tag ? tag->m_tagID : AnimTagID()).m_id);
+    m_current = builder.AddSavedArray<TagStatus_t>("TagStatus", GetCount(), {}, ids);
+    m_previous = builder.AddSavedArray<TagStatus_t>("PreviousTagStatus", GetCount(), {}, ids);
 }
 
 int CAnimTagManagerUpdater::FindTagIndex(AnimTagID id) const {
@@ -110,6 +112,7 @@ void CAnimTagManagerInstance::DispatchTagEvents(bool fromReset) {
 void CAnimTagManagerInstance::EndAllTags() {
     if (!m_pTags) return;
     m_Events.clear();
+    m_pContext->DropEarlyTags();
     m_pTags->StartUpdate(*m_pContext);
     BuildTagEvents();
     DispatchTagEvents(true);

@@ -149,6 +149,47 @@ TEST_F(TagTest, SavedGamesTellWhatNobodyHasHeardOfYet) {
     EXPECT_THAT(listener.events, ElementsAre("a start 0.25"));
 }
 
+// Many games compute when an update begins, and are off by a little.
+TEST_F(TagTest, NoneIsLostWhenTheyAreToldOfSeveralUpdatesAtOnce) {
+    Listener listener;
+    const auto receipt = instance->GetTagManager().RegisterListener(Reflection::GetTypeID<CStringAnimTag>(), &listener);
+    onUpdate = [](CAnimUpdateContext& context) {
+        context.PulseTag(0, context.GetTime());
+        context.m_FiredEvents.push_back({.time = context.GetTime()});
+    };
+    constexpr float kTick = 1 / 60.0f;
+    for (int i = 1; i <= 60; ++i) {
+        const float now = 100 + float(i) * kTick;
+        instance->Update({}, now - kTick, now);
+        if (i % 3 == 0) instance->DispatchEvents();
+    }
+    EXPECT_EQ(listener.events.size(), 60);
+    EXPECT_GE(instance->GetFiredEvents().size(), 59) << "of the last second";
+}
+
+TEST_F(TagTest, FindTheirPlaceAgainAfterTheGraphHasChanged) {
+    instance->Update({}, 0, 0.5f);
+    onUpdate = [](CAnimUpdateContext& context) { context.ActivateTag(1, context.GetTime()); };
+    instance->Update({}, 0.5f, 1);
+    instance->DispatchEvents();
+    SavedGame game;
+    instance->SaveDebugSnapshot(game);
+    game.Load(1);
+    auto& tags = test.graph->m_pTagManagerUpdater->m_tags; // the second one is the third now
+    TestGraph changed;
+    auto* added = new CStringAnimTag;
+    added->m_tagID = AnimTagID('c');
+    changed.graph->m_pTagManagerUpdater->m_tags = {tags[0], CSmartPtr<CAnimTagBase>(added), tags[1]};
+    changed.AddNode("root").m_onUpdate = [](CAnimUpdateContext& context) { context.ActivateTag(2, context.GetTime()); };
+    const CSmartPtr<CAnimationGraphInstance> loaded = changed.Start({.m_flStartTime = 1});
+    loaded->RestoreDebugSnapshot(game);
+    Listener listener;
+    const auto receipt = loaded->GetTagManager().RegisterListener(Reflection::GetTypeID<CStringAnimTag>(), &listener);
+    loaded->Update({}, 1, 1.5f);
+    loaded->DispatchEvents();
+    EXPECT_THAT(listener.events, ElementsAre()) << "it goes on";
+}
+
 TEST_F(TagTest, SpansThatAnAnimationCrosses) {
     struct Case {
         float start, end, previous, cycle;

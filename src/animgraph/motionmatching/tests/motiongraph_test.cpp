@@ -115,10 +115,11 @@ TEST(MotionGraph, TagsAreFiredOnTheWayThatWasPlayed) {
         CAnimUpdateContext& context = test.Context();
         context.m_SequenceLayers.clear();
         graph.Update({&test.model, graph, config, {c.previous, c.cycle}}, context);
+        EXPECT_EQ(context.m_SequenceLayers.size(), 1u);
+        test.Update();
         const auto& tags = *test.graph->m_pTagManagerUpdater;
         EXPECT_EQ(tags.GetStatus(context, graphTag).m_eState != TagState{}, c.graphTag) << c.cycle;
         EXPECT_EQ(tags.GetStatus(context, sequenceTag).m_eState != TagState{}, c.sequenceTag) << c.cycle;
-        EXPECT_EQ(context.m_SequenceLayers.size(), 1u);
     }
 }
 

@@ -420,6 +420,20 @@ TEST(ChoiceNode, ChoosesWhenAnAnimationHasEnded) {
     }
 }
 
+TEST(ChoiceNode, DrawsAmongTheOthersByTheirWeight) {
+    ChoiceTest test(ChoiceMethod::WeightedRandomNoRepeat);
+    test.choice->m_weights = {0.6f, 0.3f, 0.1f};
+    int counts[3] = {}, last = test.Next();
+    for (int i = 0; i < 1000; ++i) {
+        const int next = test.Next();
+        ASSERT_NE(next, last) << "after " << i << " updates";
+        ++counts[last = next];
+    }
+    EXPECT_GT(counts[0], counts[1]);
+    EXPECT_GT(counts[1], counts[2]);
+    EXPECT_GT(counts[2], 50);
+}
+
 TEST(ChoiceNode, CrossFadesBetweenClipsThatAreShorterThanTheBlend) {
     for (float duration : {0.25f, 0.4f, 2.0f}) {
         SCOPED_TRACE(duration);

@@ -6,7 +6,6 @@
 #include "animgraph/nodes/sequence.h"
 #include "animgraph/nodes/singleframe.h"
 #include "animgraph/nodes/speedscale.h"
-#include "animgraph/statemachine/statemachinenode.h"
 #include "nodetest.h"
 
 namespace {
@@ -175,24 +174,10 @@ TEST(Locomotion, TransitionsBetweenEquallyFastStatesDontSlowItDown) {
     for (bool resets : {false, true}) {
         SCOPED_TRACE(resets);
         WalkTest test;
-        const CAnimUpdateNodeBase* clips[] = {&test.walk, &test.AddLoop("walk", 10), &test.AddLoop("walk", 10)};
-        auto& node = test.Add<CStateMachineUpdateNode>();
-        test.graph->m_scriptManager = new CAnimScriptManager;
-        test.graph->m_scriptManager->m_scriptInfo.emplace_back().m_code = "to";
+        auto& node =
+            test.AddStateMachine({&test.walk, &test.AddLoop("walk", 10), &test.AddLoop("walk", 10)}, "to", 0.3f);
+        for (CStateNodeTransitionData& transition : node.m_transitionData) transition.m_bReset = resets;
         test.graph->m_pParamListUpdater->m_parameters[0]->m_name = "to";
-        node.m_stateMachine.m_startStateIndex = 0;
-        for (int i = 0; i < 3; ++i) {
-            CStateUpdateData& state = node.m_stateMachine.m_states.emplace_back();
-            state.m_hScript = AnimScriptHandle(0);
-            node.m_stateData.emplace_back().m_pChild = ChildOf(*clips[i]);
-            for (int target = 0; target < 3; ++target) {
-                state.m_transitionIndices.push_back(node.m_stateMachine.m_transitions.Count());
-                node.m_stateMachine.m_transitions.push_back({uint8_t(i), uint8_t(target), 0});
-                CStateNodeTransitionData& transition = node.m_transitionData.emplace_back();
-                transition.m_blendDuration.m_constValue = 0.3f;
-                transition.m_bReset = resets;
-            }
-        }
         CUniformRandomStreamImpl random;
         random.SetSeed(1);
         test.Go(-1, 0.1f);
@@ -201,4 +186,40 @@ TEST(Locomotion, TransitionsBetweenEquallyFastStatesDontSlowItDown) {
             EXPECT_NEAR(test.Go(float(std::max(to, -1)), 0.05f).length, 0.5f, 0.01f) << "after " << i << " updates";
         }
     }
+}
+
+// Who sets out from idle reaches the speed at which the walk plays: on his own, in slow motion, and beside an animation
+// that he has to come into step with.
+TEST(Locomotion, NobodySetsOutBackwardsOrLeaps) {
+    for (float speed : {0.5f, 1.0f, 2.0f})
+        for (const char* above : {"", "slow motion", "step"}) {
+            SCOPED_TRACE(std::string(above) + std::to_string(speed));
+            WalkTest test;
+            const bool isSlow = above[0] == 's' && above[1] == 'l', isInStep = above[0] == 's' && !isSlow;
+            if (!isSlow) test.walk.m_playbackSpeed = speed;
+            auto& idle = test.AddLoop("idle", 0);
+            auto& machine = test.AddStateMachine({&idle, &test.walk}, "to", 0.5f);
+            machine.m_transitionData[1].m_bReset = true;
+            test.graph->m_pParamListUpdater->m_parameters[0]->m_name = "to";
+            if (isSlow) {
+                auto& scale = test.Add<CSpeedScaleUpdateNode>();
+                scale.m_pChildNode = ChildOf(machine);
+                scale.m_paramIndex = test.AddParameter(new CFloatAnimParameter);
+                static_cast<CFloatAnimParameter&>(*test.graph->m_pParamListUpdater->m_parameters[1]).m_fMaxValue = 2;
+                test.SetParameter(scale.m_paramIndex, speed);
+            } else if (isInStep) {
+                auto& add = test.Add<CAddUpdateNode>();
+                add.m_pChild1 = ChildOf(machine);
+                add.m_pChild2 = ChildOf(test.AddLoop("wave", 0));
+                add.m_timingBehavior = BinaryNodeTiming::SyncChildren;
+            }
+            test.Go(-1, 0.4f);
+            float fastest = 0;
+            for (int i = 0; i < 60; ++i) {
+                const float way = test.Go(i == 0 ? 1 : -1, 0.05f).length;
+                EXPECT_GE(way, -0.001f) << "after " << i << " updates";
+                fastest = std::max(fastest, way);
+            }
+            EXPECT_LT(fastest, 0.5f * speed * (isInStep ? 2.1f : 1.01f));
+        }
 }

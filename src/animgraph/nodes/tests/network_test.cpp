@@ -1,3 +1,4 @@
+#include "animgraph/nodes/blend.h"
 #include "animgraph/nodes/blend2d.h"
 #include "animgraph/nodes/choice.h"
 #include "animgraph/nodes/cyclecontrol.h"
@@ -6,7 +7,6 @@
 #include "animgraph/nodes/hitreact.h"
 #include "animgraph/nodes/sequence.h"
 #include "animgraph/nodes/speedscale.h"
-#include "animgraph/statemachine/statemachinenode.h"
 #include "nodetest.h"
 #include "wire.h"
 
@@ -56,6 +56,13 @@ struct NetworkTest : NodeTest {
         parameter->m_bNetworkingRequested = parameter->m_bIsReferenced = true;
         parameter->m_fMinValue = -180, parameter->m_fMaxValue = 180;
         return AddParameter(parameter);
+    }
+    CSequenceUpdateNode& AddLoop(int sequence) {
+        auto& clip = Add<CSequenceUpdateNode>();
+        clip.m_hSequence = sequence;
+        clip.m_duration = 0.7f;
+        clip.m_bLoop = true;
+        return clip;
     }
     Wire wire;
 };
@@ -136,25 +143,10 @@ TEST(Clients, ChooseWhatTheServerChooses) {
 
 TEST(Clients, ChangeTheirStateAsTheServerDoes) {
     NetworkTest test;
-    auto& node = *new CStateMachineUpdateNode;
-    test.graph->m_scriptManager = new CAnimScriptManager;
-    node.m_stateMachine.m_startStateIndex = 0;
-    node.m_stateMachine.m_transitions = {{0, 1, 0}, {1, 0, 0}};
-    for (int i = 0; i < 2; ++i) {
-        auto& clip = test.Add<CSequenceUpdateNode>();
-        clip.m_hSequence = 1 + 4 * i;
-        clip.m_duration = 0.7f;
-        clip.m_bLoop = true;
-        node.m_stateData.emplace_back().m_pChild = ChildOf(clip);
-        node.m_transitionData.emplace_back().m_blendDuration.m_constValue = 0.5f;
-        test.graph->m_scriptManager->m_scriptInfo.emplace_back().m_code = i == 0 ? "runs ? 0 : -1" : "runs ? -1 : 0";
-        CStateUpdateData& state = node.m_stateMachine.m_states.emplace_back();
-        state.m_hScript = AnimScriptHandle(i);
-        state.m_transitionIndices = {i};
-    }
+    auto &first = test.AddLoop(1), &second = test.AddLoop(5);
+    test.AddStateMachine({&first, &second}, "runs", 0.5f);
     const CAnimParamHandle runs = test.AddParameter(new CBoolAnimParameter);
     test.graph->m_pParamListUpdater->m_parameters[0]->m_name = "runs";
-    test.Register(&node);
     // It turns back before it has reached its new speed.
     test.ExpectSameLook([&](float time) { test.SetParameter(runs, time > 0.75f && time < 1.05f); });
 }
@@ -223,4 +215,77 @@ TEST(Clients, ComeBackFromABreakInStepWithTheServer) {
             EXPECT_EQ(test.CountNewEvents(*client), test.CountNewEvents(test.GetInstance())) << "in update " << i;
         }
     }
+}
+
+// A fighter whose orders come at random: one state machine inside of another one. Each state emits a tag when it is
+// entered, and counts how often it was.
+TEST(Clients, SeeAndHearWhatTheServerDecides) {
+    CUniformRandomStreamImpl random;
+    for (int game = 0; game < 100; ++game) {
+        SCOPED_TRACE(game);
+        random.SetSeed(game);
+        NetworkTest test;
+        test.wire.sendsAll = game % 4 < 2;
+        CAnimParamHandle orders[2], counter;
+        for (CAnimParamHandle* parameter : {&orders[0], &orders[1], &counter}) {
+            auto* number = new CFloatAnimParameter;
+            number->m_name = parameter == &counter ? "c" : parameter == &orders[0] ? "a" : "b";
+            number->m_fMinValue = -1;
+            number->m_fMaxValue = 1000;
+            number->m_bGraphWritable = true;
+            if (parameter == &counter) number->m_eNetworkSetting = AnimParamNetworkSetting::Always;
+            *parameter = test.AddParameter(number);
+        }
+        auto &aim = test.AddLoop(1), &swing = test.AddLoop(2), &hurt = test.AddLoop(4), &idle = test.AddLoop(6);
+        auto& fight = test.AddStateMachine({&aim, &swing}, "a", 0.35f);
+        auto& body = test.AddStateMachine({&idle, &fight, &hurt}, "b", 0.25f);
+        for (CStateNodeTransitionData& transition : body.m_transitionData) transition.m_bReset = game % 2;
+        test.graph->m_scriptManager->m_scriptInfo.emplace_back().m_code = "c + 1";
+        for (CStateMachineUpdateNode* node : {&fight, &body})
+            for (CStateUpdateData& state : node->m_stateMachine.m_states) {
+                CSmartPtr<CEmitTagActionUpdater> emit(new CEmitTagActionUpdater);
+                emit->m_nTagIndex = test.AddTag();
+                emit->m_bIsZeroDuration = true;
+                CSmartPtr<CExpressionActionUpdater> count(new CExpressionActionUpdater);
+                count->m_hParam = counter;
+                count->m_eParamType = AnimParamType_t::ANIMPARAM_FLOAT;
+                count->m_hScript = AnimScriptHandle(2);
+                for (CAnimActionUpdater* action : std::initializer_list<CAnimActionUpdater*>{emit.Get(), count.Get()})
+                    state.m_actions.push_back(
+                        {CSmartPtr<CAnimActionUpdater>(action), StateActionBehavior::STATETAGBEHAVIOR_FIRE_ON_ENTER});
+            }
+        test.Update();
+        AnimGraphInstanceCreateParams_t params = test.params;
+        params.m_bIsClient = true;
+        params.m_flStartTime = test.time;
+        const CSmartPtr<CAnimationGraphInstance> client = test.binding.CreateInstance(params);
+        for (int i = 0; i < 100; ++i) {
+            SCOPED_TRACE(i);
+            test.SetParameter(orders[0], float(std::max(random.RandomInt(-4, 1), -1)));
+            test.SetParameter(orders[1], float(std::max(random.RandomInt(-9, 2), -1)));
+            test.Update();
+            client->Update(test.place, test.time - 0.1f, test.time);
+            ASSERT_NEAR(client->GetPose(test.place)->GetLocalTransforms()[0].position.z, test.GetHeight(), 0.05f);
+            ASSERT_EQ(client->GetContext().GetParameterValue(counter), test.Context().GetParameterValue(counter));
+            for (int tag = 0; tag < 5; ++tag)
+                ASSERT_EQ(client->GetTagManager().GetTagStatus(tag),
+                          test.GetInstance().GetTagManager().GetTagStatus(tag))
+                    << "tag " << tag;
+        }
+    }
+}
+
+TEST(Clients, BlendByTheDistanceThatIsLeft) {
+    NetworkTest test;
+    test.AddSequence("near", 0, 1, true).motion = {20, 0, 0, 0};
+    test.AddSequence("far", 100, 1, true).motion = {100, 0, 0, 0};
+    auto &near = test.AddLoop(8), &far = test.AddLoop(9);
+    near.m_duration = far.m_duration = 1;
+    auto& node = test.Add<CBlendUpdateNode>();
+    node.m_children = {ChildOf(near), ChildOf(far)};
+    node.m_sortedOrder = {0, 1};
+    node.m_blendKeyType = BlendKeyType::BlendKey_RemainingDistance;
+    node.m_bSyncCycles = node.m_bLoop = true;
+    node.m_paramIndex = test.AddSharedFloat();
+    test.ExpectSameLook([&](float time) { test.SetParameter(node.m_paramIndex, 60 - 30 * time); });
 }

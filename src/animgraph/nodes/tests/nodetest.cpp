@@ -50,6 +50,27 @@ CTestSequence& NodeTest::AddSequence(const char* name, float height, float durat
     return *sequence;
 }
 
+CStateMachineUpdateNode& NodeTest::AddStateMachine(std::initializer_list<const CAnimUpdateNodeBase*> children,
+                                                   const char* script, float blendTime) {
+    auto& node = *new CStateMachineUpdateNode;
+    if (!graph->m_scriptManager) graph->m_scriptManager = new CAnimScriptManager;
+    graph->m_scriptManager->m_scriptInfo.emplace_back().m_code = script;
+    CAnimStateMachineUpdater& machine = node.m_stateMachine;
+    machine.m_startStateIndex = 0;
+    for (const CAnimUpdateNodeBase* child : children) {
+        CStateUpdateData& state = machine.m_states.emplace_back();
+        state.m_hScript = AnimScriptHandle(graph->m_scriptManager->m_scriptInfo.Count() - 1);
+        node.m_stateData.emplace_back().m_pChild = ChildOf(*child);
+        for (size_t target = 0; target < children.size(); ++target) {
+            state.m_transitionIndices.push_back(machine.m_transitions.Count());
+            machine.m_transitions.push_back({uint8_t(machine.m_states.Count() - 1), uint8_t(target), 0});
+            node.m_transitionData.emplace_back().m_blendDuration.m_constValue = blendTime;
+        }
+    }
+    Register(&node);
+    return node;
+}
+
 int NodeTest::AddTag() {
     graph->m_pTagManagerUpdater->m_tags.push_back(new CStringAnimTag);
     return graph->m_pTagManagerUpdater->GetCount() - 1;

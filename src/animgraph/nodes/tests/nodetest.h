@@ -2,6 +2,7 @@
 // A graph of real nodes above clips that answer what a test wants.
 
 #include "animgraph/parameters/parameters.h"
+#include "animgraph/statemachine/statemachinenode.h"
 #include "animgraph/tests/baregraph.h"
 
 #include <gmock/gmock.h>
@@ -75,6 +76,9 @@ struct NodeTest : BareGraph {
     }
     CTestSequence& AddSequence(const char* name, float height, float duration = 1, bool looping = false);
     int AddTag(); // its index
+    // A state for each child, and a way from each to every one: the script says which.
+    CStateMachineUpdateNode& AddStateMachine(std::initializer_list<const CAnimUpdateNodeBase*> children,
+                                             const char* script, float blendTime);
 
     void Update(float seconds = 0.1f);
     void SetParameter(CAnimParamHandle handle, const CAnimVariant& value);

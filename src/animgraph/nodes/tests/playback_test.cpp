@@ -121,6 +121,25 @@ TEST(DirectPlaybackNode, FadesAnAnimationInAndOut) {
     EXPECT_NEAR(test.GetHeight(), 0, 0.1f);
 }
 
+TEST(DirectPlaybackNode, EachAnimationHasItsOwnTags) {
+    PlaybackTest test;
+    test.AddSequence("wave", 100, 1).fade = 0.4f;
+    const int attackTag = test.AddTag(), waveTag = test.AddTag();
+    for (auto [name, tag] : {std::pair("clip", attackTag), std::pair("wave", waveTag)}) {
+        CDirectPlaybackTagData& data = test.node->m_allTags.emplace_back();
+        data.m_sequenceName = name;
+        data.m_tags = {{tag, 0.2f, 0.4f}};
+    }
+    test.Update();
+    test.Player().PlaySequence(0); // 2 seconds: its tag is on from 0.4 to 0.8
+    for (int i = 0; i < 5; ++i) test.Update();
+    EXPECT_TRUE(test.IsTagActive(attackTag));
+    test.Player().PlaySequence(5);
+    test.Update();
+    EXPECT_TRUE(test.IsTagActive(attackTag)) << "it is still seen";
+    EXPECT_FALSE(test.IsTagActive(waveTag)) << "it has only begun";
+}
+
 TEST(DirectPlaybackNode, ReportsTheEndBeforeItFadesOut) {
     PlaybackTest test;
     test.node->m_bFinishEarly = true;

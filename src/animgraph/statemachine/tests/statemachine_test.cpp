@@ -314,14 +314,36 @@ TEST(StateMachine, ResetsLeadBackToTheStartState) {
     machine.node->Reset(machine.Context(), 0.6f);
     EXPECT_EQ(machine.State(), 0);
     EXPECT_THAT(machine.Weights(), Are(1, 0, 0));
-    EXPECT_EQ(s_actions, "+A*A");
+    EXPECT_EQ(s_actions, "-B*B+A*A");
     EXPECT_FLOAT_EQ(machine.clips[0]->Seen(*machine.instance).cycle, 0.5f);
+}
+
+// A selector plays something else instead.
+TEST(StateMachine, LeavesItsStateOnceItHasFadedOut) {
+    Machine machine;
+    auto& above = AddTestNode<CSelectorUpdateNode>(machine.test);
+    for (int node : {3, 0}) above.m_children.emplace_back().m_nodeIndex = node;
+    above.m_hParameter = machine.test.AddParameter(new CBoolAnimParameter);
+    above.m_flBlendTime.m_constValue = 0.25f;
+    machine.Start();
+    std::string heard;
+    const auto play = [&](bool isOther) {
+        s_actions.clear();
+        machine.test.graph->m_pParamListUpdater->SetValue(machine.Context(), above.m_hParameter, isOther);
+        machine.Update();
+        heard += s_actions + '|';
+    };
+    play(false);
+    machine.Update(1);
+    for (bool isOther : {true, true, true, true, true, false, false}) play(isOther);
+    EXPECT_EQ(heard, "||||-B*B||+B*B||");
 }
 
 TEST(StateMachine, SavedGamesNameTheState) {
     Machine machine;
     machine.Start();
     machine.Update(2);
+    for (int i = 0; i < 5; ++i) machine.Update();
     SavedGame saved;
     machine.instance->SaveDebugSnapshot(saved);
 
@@ -331,6 +353,7 @@ TEST(StateMachine, SavedGamesNameTheState) {
     saved.Load();
     changed.instance->RestoreDebugSnapshot(saved);
     EXPECT_EQ(changed.State(), 1);
+    EXPECT_THAT(changed.Weights(), Are(0.5f, 0.5f, 0));
 
     Machine without;
     without.node->m_stateMachine.m_states[2].m_stateID = AnimStateID(7);
