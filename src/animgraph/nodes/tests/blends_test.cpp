@@ -4,6 +4,7 @@
 #include "animgraph/nodes/directionalblend.h"
 #include "animgraph/nodes/selector.h"
 #include "animgraph/nodes/sequence.h"
+#include "animgraph/nodes/speedscale.h"
 #include "animgraph/poses/sampling.h"
 #include "nodetest.h"
 #include "standin/savedgame.h"
@@ -310,6 +311,31 @@ TEST(DirectionalBlendNode, TurnsTheShorterWayAndPlaysInBothDirections) {
 }
 
 // In a state that isn't reset, for example.
+// As with a game that slows down time by a tenth in each update.
+TEST(DirectionalBlendNode, GoesOnAfterItsSpeedHasFadedAway) {
+    NodeTest test;
+    auto& blend = test.Add<CDirectionalBlendUpdateNode>();
+    for (int i = 0; i < 8; ++i) {
+        test.AddSequence("walk", 0, 1, true);
+        blend.m_hSequences[i] = i;
+    }
+    blend.m_duration = 1;
+    blend.m_bLoop = true;
+    auto& slow = test.Add<CSpeedScaleUpdateNode>();
+    slow.m_pChildNode = ChildOf(blend);
+    slow.m_paramIndex = test.AddParameter(new CFloatAnimParameter);
+    float speed = 1, stopped = 0;
+    for (int i = 0; i < 1200; ++i) {
+        test.SetParameter(slow.m_paramIndex, speed *= 0.9f);
+        test.Update(0.01f);
+        if (i == 300) stopped = test.GetHeight();
+    }
+    EXPECT_NEAR(test.GetHeight(), stopped, 0.01f);
+    test.SetParameter(slow.m_paramIndex, 1.0f);
+    for (int i = 0; i < 11; ++i) test.Update(0.01f);
+    EXPECT_NEAR(test.GetHeight(), stopped + 0.1f, 0.011f);
+}
+
 TEST(DirectionalBlendNode, MovesByOneStepWhenItPlaysAgain) {
     NodeTest test;
     auto &node = test.Add<CDirectionalBlendUpdateNode>(), &other = test.Add<CDirectionalBlendUpdateNode>();
