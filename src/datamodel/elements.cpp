@@ -4,6 +4,7 @@
 #include "datamodel/derivedids.h"
 #include "datamodel/element.h"
 #include "datamodel/framework.h"
+#include "datamodel/leftelements.h"
 #include "datamodel/listeners.h"
 #include "datamodel/partowner.h"
 #include "schemalib/serialize.h"
@@ -134,6 +135,7 @@ void CDataModel::UnloadElement(DmElementHandle_t handle, DmUnloadMode_t mode) {
         m_Elements.SetObject(handle, nullptr);
         m_Elements.SetValid(handle, false);
     } else {
+        g_LeftElements.erase(handle);
         m_Elements.Remove(handle);
     }
 
@@ -211,6 +213,7 @@ void CDataModel::ForgetUnneededIds() {
         const DmElementRefRecord_t& record = entry.second;
         const DmElementHandle_t handle = record.GetHandle();
         if (!record.m_bReferenced || record.HasHolders() || needed.contains(handle)) return false;
+        g_LeftElements.erase(handle);
         m_UnloadedIds.erase(handle);
         m_Elements.Remove(handle);
         return true;

@@ -3,6 +3,7 @@
 #include "common/contentpaths.h"
 #include "datamodel/filerecord.h"
 #include "datamodel/graph.h"
+#include "datamodel/leftelements.h"
 
 // One name for each file, however it was asked for, but for its letter case.
 static std::string NormalizeFileName(TextView name) {
@@ -98,7 +99,9 @@ void CDataModel::NotifyFileEdited(DmFileId_t id) {
 
 // --- Closing --------------------------------------------------------------------------------------------
 
-static bool IsReferredToFromElsewhere(const CDmElement& element) {
+// By another file, or perhaps by what undo keeps of it.
+static bool IsNeededElsewhere(const CDmElement& element) {
+    if (g_LeftElements.contains(element.GetHandle())) return true;
     for (const CDmAttribute& referrer : g_pDataModel->GetReferringAttributes(element.GetHandle()))
         if (referrer.GetOwner()->GetFileId() != element.GetFileId()) return true;
     return false;
@@ -134,7 +137,7 @@ void CDataModel::UnloadFileElements(DmFileId_t id, DmUnloadMode_t mode) {
         const CDmElement* element = m_Elements.GetEvenIfInvalid(handle);
         if (!element || element->GetFileId() != id) continue; // it has gone with another one
         // Other files keep their references. But what undo has hidden would come back without a file.
-        const bool waits = !element->IsHidden() && IsReferredToFromElsewhere(*element);
+        const bool waits = !element->IsHidden() && IsNeededElsewhere(*element);
         if (mode == DmUnloadMode_t::Destroy) ShowHandle(handle);
         UnloadElement(handle, waits ? DmUnloadMode_t::Reserve : mode);
     }
@@ -152,7 +155,7 @@ void CDataModel::DestroyFileTree(DmFileId_t id) {
     DmWalk tree(root, {.sameFileOnly = true, .childrenFirst = true});
     while (const CDmElement* element = tree.Next())
         UnloadElement(element->GetHandle(),
-                      IsReferredToFromElsewhere(*element) ? DmUnloadMode_t::Reserve : DmUnloadMode_t::Destroy);
+                      IsNeededElsewhere(*element) ? DmUnloadMode_t::Reserve : DmUnloadMode_t::Destroy);
 }
 
 void CDataModel::RemoveFileId(DmFileId_t id) {

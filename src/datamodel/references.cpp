@@ -3,6 +3,7 @@
 #include "datamodel/references.h"
 
 #include "datamodel/element.h"
+#include "datamodel/leftelements.h"
 
 #include <algorithm>
 
@@ -131,6 +132,8 @@ void CDataModel::RemoveAttributeReference(DmElementHandle_t handle, CDmAttribute
     if (!record) return;
     NoteForOrphanSearch(*record);
     if (attribute.GetOwner()->IsHidden()) return;
+    const CDmElement* element = m_Elements.GetEvenIfInvalid(handle); // null: its file isn't known
+    if (!element || element->GetFileId() != attribute.GetOwner()->GetFileId()) g_LeftElements.insert(handle);
     record->RemoveAttribute(attribute.GetHandle());
     const bool mayGo = !record->HasAttributes() && record->Count(DmHandleRefKind_t::Strong) == 0;
     if (mayGo && MayBeOrphaned(handle)) m_bOrphanSearchPending = true;

@@ -1,6 +1,8 @@
 #include "datamodel/graph.h"
 #include "testelements.h"
 
+#include <functional>
+
 TEST_F(DataModelTest, DeclaredMembersAreAttributes) {
     const CDisableUndo disableUndo;
     auto* node = Create<CTestNodeLarge>("lamp");
@@ -220,6 +222,61 @@ TEST_F(DataModelTest, ReferencesToAClosedFileLeadToItsElementsAgain) {
     g_pDataModel->SetFileRoot(open(), other);
     g_pDataModel->RemoveFileIdAndTree(open());
     EXPECT_TRUE(g_pDataModel->GetUnloadedElementId(other));
+}
+
+// The asset tool opens and closes documents while others are edited.
+TEST_F(DataModelTest, UndoBringsBackReferencesToFilesThatWereClosedMeanwhile) {
+    const DmElementId_t id = CreateUniqueId();
+    const auto open = [&] {
+        const CDisableUndo disableUndo;
+        const DmFileId_t file = g_pDataModel->FindOrCreateFileId("z:/other.dmx");
+        g_pDataModel->SetFileRoot(file, g_pDataModel->CreateElement("Thing", "", file, &id));
+        return file;
+    };
+    using Close = void (CDataModel::*)(DmFileId_t);
+    const Close closings[] = {&CDataModel::RemoveFileId, &CDataModel::RemoveFileIdAndTree, &CDataModel::UnloadFile};
+    const std::function<void()> removals[] = {
+        [&] { m_pRoot->GetValueElement("part")->SetValue("link", DmElementHandle_t()); },
+        [&] { m_pRoot->GetValueElement("part")->RemoveAttribute("link"); },
+        [&] { CDmArrayRef<DmElementHandle_t>(m_pRoot->GetValueElement("part"), "links").Remove(0); },
+        [&] { m_pRoot->GetValueElement("part")->RemoveAttribute("links"); },
+        [&] { m_pRoot->SetValue("part", DmElementHandle_t()); },
+        [&] { g_pDataModel->DestroyElement(m_pRoot->GetValue<DmElementHandle_t>("part")); },
+    };
+    for (const bool isOpenBefore : {true, false})
+        for (const Close close : closings)
+            for (size_t removal = 0; removal < std::size(removals); ++removal) {
+                SCOPED_TRACE(removal);
+                {
+                    const CDisableUndo disableUndo;
+                    auto* part = Create<CTestPart>();
+                    const DmElementHandle_t other = g_pDataModel->FindOrCreateElementHandle(id);
+                    m_pRoot->SetValue("part", part->GetHandle());
+                    part->SetValue("link", other);
+                    CDmArrayRef<DmElementHandle_t>(part, "links", true).AddToTail(other);
+                }
+                DmFileId_t file = isOpenBefore ? open() : DmFileId_t();
+                {
+                    const CUndoScope undo("remove");
+                    removals[removal]();
+                }
+                ResolveChanges();
+                if (!isOpenBefore) file = open();
+                (g_pDataModel->*close)(file);
+                ResolveChanges();
+                g_pDataModel->Undo();
+
+                const CDmElement* part = m_pRoot->GetValueElement("part");
+                ASSERT_TRUE(part);
+                const CUtlVector<DmElementHandle_t>& links = part->GetArray<DmElementHandle_t>("links");
+                ASSERT_EQ(links.Count(), 1);
+                for (const DmElementHandle_t link : {part->GetValue<DmElementHandle_t>("link"), links[0]}) {
+                    ASSERT_TRUE(g_pDataModel->GetUnloadedElementId(link)) << "it would be saved as none";
+                    EXPECT_EQ(*g_pDataModel->GetUnloadedElementId(link), id);
+                }
+                g_pDataModel->RemoveFileId(file);
+                g_pDataModel->WipeUndo();
+            }
 }
 
 TEST_F(DataModelTest, AFileTakesItsElementsAlong) {
