@@ -39,8 +39,8 @@ bool RunBatch(const StandInHost& host, IShiftwellSystem& system, const Command& 
     rules.bDestinationFolder = !isName;
     rules.sDestinationFolder = destination;
     for (const std::string& name : command.names) {
-        const IAsset* asset = host.Get<IAssetSystem>()->FindAsset(name.c_str());
-        if (!asset) return fail("there is no asset " + name);
+        const IAsset* asset = host.FindAsset(name);
+        if (!asset) return fail("there is no asset " + name + ". Names begin below the mod's folder, such as maps/");
         CopyRenameFileBase_t entry;
         entry.sourceName = asset->GetName();
         entry.bMove = command.kind == Command::Move;

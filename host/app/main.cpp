@@ -39,6 +39,8 @@ int main(int argc, char** argv) {
     const StandInOptions options{.readOnlyMods = command.readOnlyMods, .versionControl = command.versionControl};
     std::unique_ptr<StandInHost> host = StandInHost::Open(command.folder, options, &problem);
     if (!host) return Fail(problem);
+    if (const std::string missing = DescribeMissingContent(host->GetWorkspace()); !missing.empty())
+        return Fail(missing);
 
     std::string error;
     if (command.kind == Command::OpenWindow) {

@@ -8,6 +8,7 @@
 #include <QApplication>
 #include <QCursor>
 #include <QMenu>
+#include <QScreen>
 #include <QStyleFactory>
 #include <QToolBar>
 #include <QToolButton>
@@ -18,11 +19,12 @@ constexpr struct {
     const char* label;
     const char* icon; // below tools/images/
     void (IShiftwellSystem::*open)(const CUtlVector<IAsset*>&);
+    Qt::Key key = {};
 } kOperations[] = {
     {"Copy...", "common/document", &IShiftwellSystem::OpenCopyDialog},
     {"Move or Rename...", "common/arrow_right", &IShiftwellSystem::OpenMoveDialog},
     {"Replace...", "common/edit", &IShiftwellSystem::OpenReplaceDialog},
-    {"Delete...", "common/delete", &IShiftwellSystem::OpenDeleteDialog},
+    {"Delete...", "common/delete", &IShiftwellSystem::OpenDeleteDialog, Qt::Key_Delete},
     {"Move Unused...", "common/sub_object_reference", &IShiftwellSystem::OpenMoveUnusedDialog},
     {"Statistics...", "assettypes/data", &IShiftwellSystem::OpenStatsDialog},
     {"Reference Graph...", "assetbrowser/reference_visualization", &IShiftwellSystem::OpenReferenceGraph},
@@ -36,7 +38,8 @@ MainWindow::MainWindow(const StandInHost& host, IShiftwellSystem& system)
     system.GetModName(&mod);
     const QString folder = QString::fromStdString(host.GetWorkspace().folder);
     setWindowTitle(tr("%1 - %2").arg(mod.c_str(), folder));
-    resize(1100, 700);
+    constexpr QSize kFrame(10, 40); // which the window gets when it opens
+    resize(QSize(1100, 700).boundedTo(screen()->availableSize() - kFrame));
     setCentralWidget(m_pList);
     m_pList->setContentsMargins(8, 4, 8, 4);
     AddOperations(host, system);
@@ -55,6 +58,7 @@ void MainWindow::AddOperations(const StandInHost& host, IShiftwellSystem& system
         QAction* action =
             bar->addAction(QIcon(QString("game:tools/images/%1.png").arg(operation.icon)), tr(operation.label));
         action->setEnabled(false);
+        if (operation.key) action->setShortcut(operation.key);
         connect(action, &QAction::triggered, this, [this, &system, open = operation.open] {
             (system.*open)(m_pList->SelectedAssets());
         });

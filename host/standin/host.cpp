@@ -1,6 +1,9 @@
 #include "standin/host.h"
 
+#include "iface/assetsystem.h"
+#include "iface/filesystem.h"
 #include "iface/globals.h"
+#include "morv0/files.h"
 #include "standin/application.h"
 #include "standin/assetbrowser.h"
 #include "standin/assetpreview.h"
@@ -93,6 +96,17 @@ StandInHost::~StandInHost() {
     if (m_bGlobalsFilled) SetGlobals(nullptr);
     while (!m_Services.empty()) m_Services.pop_back();
     s_pOpenHost = nullptr;
+}
+
+IAsset* StandInHost::FindAsset(const std::string& nameOrPath) const {
+    auto* assets = Get<IAssetSystem>();
+    if (IAsset* asset = assets->FindAsset(nameOrPath.c_str())) return asset;
+    const std::string path = FromNativePath(nameOrPath);
+    CBufferString name;
+    if (!Get<IFileSystem>()->FullPathToRelativePath(path.c_str(), "CONTENT", &name)) return nullptr;
+    IAsset* asset = assets->FindAsset(name.c_str());
+    // Another mod's file of this name may hide it.
+    return asset && Get<IFileSystem>()->IsSameFile(asset->GetFilePath(true), path.c_str()) ? asset : nullptr;
 }
 
 void* StandInHost::Find(std::string_view versionName) const {

@@ -18,6 +18,8 @@
 #include <utility>
 #include <vector>
 
+class IAsset;
+
 struct StandInOptions {
     bool readOnlyMods = true;   // -noreadonlyassets makes it false
     bool namesFolder = true;    // IFileSystem::GetWorkspaceFolder answers
@@ -39,6 +41,10 @@ public:
     // Lets code that is linked into this program reach the services through iface/globals.h, for as long as the host
     // is open. A module that is connected fills its own.
     void FillGlobals();
+
+    // The asset of this name. It may also be a path to its source file, as a shell completes it. Null when there is
+    // none.
+    IAsset* FindAsset(const std::string& nameOrPath) const;
 
     const Workspace& GetWorkspace() const { return m_Workspace; }
     const StandInOptions& GetOptions() const { return m_Options; }

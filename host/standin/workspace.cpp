@@ -57,6 +57,15 @@ bool ReadWorkspace(const std::string& folder, Workspace* out, CUtlString* error)
     return true;
 }
 
+std::string DescribeMissingContent(const Workspace& workspace) {
+    if (GetFileStatus("c:/content").isFolder) return "";
+    std::error_code ignored;
+    for (fs::path folder = workspace.folder; folder.has_relative_path(); folder = folder.parent_path())
+        if (fs::is_directory(folder.parent_path() / "content", ignored))
+            return workspace.folder + " is a part of a workspace: open " + folder.parent_path().string();
+    return workspace.folder + " is no workspace: it has no folder \"content\" with the mods";
+}
+
 namespace {
 
 struct FileLister {

@@ -40,6 +40,9 @@ struct Workspace {
 // Makes c:/ mean the folder. False with the reason when it can't be read or gameinfo.gi is wrong.
 bool ReadWorkspace(const std::string& folder, Workspace* out, CUtlString* error);
 
+// For those who work on assets: what to do about a folder without any mods; "" when all is well.
+std::string DescribeMissingContent(const Workspace& workspace);
+
 // Calls `found` with the path of every file below the folder, from there on, in the same order each time. Links to
 // folders are followed once.
 void ListFilesBelow(std::string_view folder, const std::function<void(std::string_view path)>& found);

@@ -9,6 +9,7 @@
 #include <QIcon>
 #include <QLabel>
 #include <QLineEdit>
+#include <QShortcut>
 #include <QSortFilterProxyModel>
 #include <QTreeView>
 #include <QVBoxLayout>
@@ -132,6 +133,12 @@ AssetList::AssetList(IAssetSystem& assets, const CUtlVector<const AssetType_t*>&
     layout->addWidget(m_pCount);
 
     connect(m_pSearch, &QLineEdit::textChanged, this, &AssetList::SetSearchText);
+    auto* down = new QShortcut(Qt::Key_Down, m_pSearch);
+    down->setContext(Qt::WidgetShortcut);
+    connect(down, &QShortcut::activated, this, [this] {
+        if (!m_pView->currentIndex().isValid()) m_pView->setCurrentIndex(m_pFilter->index(0, 0));
+        m_pView->setFocus();
+    });
     connect(m_pView, &QTreeView::activated, this, &AssetList::AssetActivated);
     connect(m_pView, &QTreeView::customContextMenuRequested, this, [this](const QPoint& position) {
         if (m_pView->indexAt(position).isValid()) emit MenuRequested(m_pView->viewport()->mapToGlobal(position));

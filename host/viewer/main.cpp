@@ -2,6 +2,7 @@
 // nearer, and click to learn what something is. C shows what the game collides with: over what one sees, alone, and not
 // any more. F lets loose props fall, and stops them.
 
+#include "iface/assetsystem.h"
 #include "mapdoc/editoroptions.h"
 #include "standin/display.h"
 #include "standin/host.h"
@@ -18,6 +19,7 @@
 #include <QMouseEvent>
 #include <QPainter>
 #include <QSaveFile>
+#include <QScreen>
 #include <QWidget>
 #include <ranges>
 #include <string_view>
@@ -85,7 +87,8 @@ class Viewport final : public QWidget {
 public:
     Viewport(const char* name, MapScene& scene, ScenePainter& painter, const Orbit& orbit, Collision collision)
         : m_Name(name), m_Scene(scene), m_Painter(painter), m_Orbit(orbit), m_Collision(collision) {
-        resize(kWidth, kHeight);
+        constexpr QSize kFrame(10, 40); // which the window gets when it opens
+        resize(QSize(kWidth, kHeight).boundedTo(screen()->availableSize() - kFrame));
         setWindowTitle(m_Name);
         startTimer(100);
     }
@@ -150,7 +153,7 @@ int main(int argc, char** argv) {
     std::vector<const char*> names; // the workspace and the map or model
     const char* pictureFile = nullptr;
     Collision collision = Collision::Hidden;
-    bool isUnderstood = true, isHelpWanted = false, propsFall = false;
+    bool isHelpWanted = false, propsFall = false;
     for (int i = 1; i < argc; ++i) {
         const std::string_view word = argv[i];
         if (word == "--picture" && i + 1 < argc)
@@ -163,10 +166,12 @@ int main(int argc, char** argv) {
             propsFall = true;
         else if (word == "--help" || word == "-h")
             isHelpWanted = true;
+        else if (word.starts_with("-"))
+            return std::fprintf(stderr, "shiftwell-view: unknown option %s (see --help)\n", argv[i]), 2;
         else
-            names.push_back(argv[i]), isUnderstood &= !word.starts_with("-");
+            names.push_back(argv[i]);
     }
-    if (isHelpWanted || !isUnderstood || names.size() != 2) {
+    if (isHelpWanted || names.size() != 2) {
         std::fputs(
             "shiftwell-view [OPTION…] ROOT FILE   show a map or model of the workspace, such as maps/village.kmap\n"
             "    --picture FILE     write a picture of it instead\n"
@@ -181,6 +186,15 @@ int main(int argc, char** argv) {
     CUtlString problem;
     const std::unique_ptr<StandInHost> host = StandInHost::Open(names[0], {}, &problem);
     if (!host) return Fail(problem);
+    if (const std::string missing = DescribeMissingContent(host->GetWorkspace()); !missing.empty())
+        return Fail(missing);
+    const IAsset* asset = host->FindAsset(names[1]);
+    if (!asset)
+        return Fail(std::string("there is no asset ") + names[1] +
+                    ". Names begin below the mod's folder, such as maps/");
+    const char* name = asset->GetName();
+    if (const std::string extension = GetFileExtension(name); extension != "kmap" && extension != "kmdl")
+        return Fail(std::string(name) + " is no map or model");
     host->FillGlobals();
     if (!pictureFile && !HasDisplay()) return Fail("There is no display for a window; --picture needs none");
     std::string error;
@@ -191,7 +205,7 @@ int main(int argc, char** argv) {
     if (!compositor) return Fail(error);
 
     MapScene scene;
-    if (!scene.Open(names[1])) return 1; // it has said why
+    if (!scene.Open(name)) return 1; // it has said why
     ShowCollision(collision);
     scene.LetPropsFall(propsFall);
     Orbit orbit;
@@ -205,7 +219,7 @@ int main(int argc, char** argv) {
     }
 
     QApplication application(argc, argv);
-    Viewport viewport(names[1], scene, *painter, orbit, collision);
+    Viewport viewport(name, scene, *painter, orbit, collision);
     viewport.show();
     return application.exec();
 }

@@ -44,7 +44,7 @@ bool Tell(QWidget* parent, const char* title, const QString& text) {
 void CAssetsCache::UpdateCacheWithUI(QWidget* parent) {
     const ToolsStallMonitorScope stallMonitor("UpdateCacheWithUI", 5000ms);
     Msg("ZURE CAssetsCache::UpdateCacheWithUI\n");
-    const double start = Plat_FloatTime();
+    double start = Plat_FloatTime();
     m_OpenReferences.Update();
 
     CCopyRename_LoadContext context("");
@@ -61,15 +61,16 @@ void CAssetsCache::UpdateCacheWithUI(QWidget* parent) {
     if (!CheckTimestamps(context, AddHiddenFiles(assets))) return;
 
     // Files of the content count twice. The limits are made for that.
-    int toExamine = 0;
-    for (const CacheFile_t& entry : m_Entries)
+    int toExamine = 0, unknown = 0, known = 0;
+    for (const CacheFile_t& entry : m_Entries) {
+        if (entry.canRefer) ++(entry.IsValid() ? known : unknown);
         if (!entry.IsValid() && !entry.isBroken) toExamine += 1 + entry.isContent;
+    }
     const bool isSilent = toExamine < 500;
     if (!isSilent) {
         context.EndLoadProgress();
-        if (!Tell(
-                parent, "Update Content Dependencies", QString(kWhy) + (toExamine > assets.Count() / 2 ? kAll : kMany)))
-            return;
+        if (!Tell(parent, "Update Content Dependencies", QString(kWhy) + (unknown > known ? kAll : kMany))) return;
+        start = Plat_FloatTime(); // the question may have stood open for long
     }
     if (!UpdateEntries(context) || isSilent) return;
     context.EndLoadProgress();

@@ -12,7 +12,7 @@ static std::vector<std::string> ReadDefaultTextures(const std::string& shaderNam
     constexpr int kTextures[] = {13, 14, 16}, kTexturesMaybeSliced[] = {15, 22, 23, 25, 26};
     const auto isOneOf = [](const auto& types, int type) { return std::ranges::find(types, type) != std::end(types); };
     CKfx shader;
-    shader.CreateFromKcs(shaderName, KfxCompileTarget::PC_SM_5_0, CKfx::WITH_FALLBACK);
+    shader.CreateFromKcs(shaderName, KfxCompileTarget::PC_SM_5_0, CKfx::WITH_FALLBACK, true);
     std::vector<std::string> textures;
     for (const KfxVariableDescription_t& variable : shader.GetArtistVariables()) {
         const bool isMaybeSliced = isOneOf(kTexturesMaybeSliced, variable.m_nType);

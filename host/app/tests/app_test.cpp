@@ -37,6 +37,8 @@ TEST(HostProgram, AnswersEachCommandWithAnExitCodeAndOneLine) {
         {{sample, "move", crate}, 2, "", "needs at least one asset and a destination"},
         {{sample, "--preview"}, 2, "", "only copy and move have these options"},
         {{sample, "copy", "models/nothing.kmdl", "props"}, 1, "", "there is no asset models/nothing.kmdl"},
+        {{folder}, 1, "", "is no workspace"},
+        {{sample + "/content/village", "copy", crate, "props"}, 1, "", "open " + sample},
         {{sample, "copy", crate, "../outside"}, 1, "", "../outside"},
         {{sample, "copy", crate, "/outside"}, 1, "", "/outside"},
     };
@@ -71,7 +73,7 @@ TEST(HostProgram, MovesAssetsWithTheirReferences) {
          false,
          "ERROR: Destination path already exists",
          cargo},
-        {{"copy", cargo, "smartprops/copies"}, true, "SUCCESS!", cargo},
+        {{"copy", props + "village/cargo.ksmart", "smartprops/copies"}, true, "SUCCESS!", cargo},
         {{"move", cargo, "smartprops/new"}, true, "SUCCESS: P4 branch/copy and edit successful", "new/cargo.ksmart"},
         {{"move", "--no-vc", "smartprops/new/cargo.ksmart", "smartprops/load.ksmart"},
          true,

@@ -7,6 +7,7 @@
 #include "shiftwell/runs/loadstep.h"
 #include "shiftwell/widgets/imagecache.h"
 
+#include <algorithm>
 #include <QCheckBox>
 #include <QHBoxLayout>
 #include <QLabel>
@@ -171,7 +172,9 @@ void CQAssetGraphDialog::Go(bool bPreviewOnly) {
     SetButtonsEnabled(false);
     const bool isOk = Run(request);
 
-    if (bPreviewOnly) return SetButtonsEnabled(true);
+    // Nothing has changed, and the marks stay, when the run was refused before its first file.
+    if (bPreviewOnly || std::ranges::none_of(request.entries, &CopyRenameFileEntry_t::bProcessed))
+        return SetButtonsEnabled(true);
     m_Graph = {};
     m_pView->ShowText(isOk ? m_Texts.done : tr("  Errors were reported. See the result window.   "));
     m_Marks = {};

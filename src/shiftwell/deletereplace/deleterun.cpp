@@ -95,6 +95,7 @@ static bool ReportDanglingReferences(const CCopyRename_Base& handler, CBufferStr
 static void DeleteFile(CAssetRun& run, const CopyRenameRequest_t& request, const CopyRenameFileEntry_t& entry) {
     CBufferString& report = run.m_Report;
     report.Append(FormatHtml("&nbsp;&nbsp;DELETE: %s<br>\n", entry.sourcePath));
+    ReportGoneAsset(run, entry);
     const bool isRemapped = entry.destinationName != entry.sourceName;
     if (isRemapped)
         report.Append(FormatHtml("&nbsp;&nbsp;&nbsp;&nbsp;Remap References to: %s<br>\n"

@@ -5,29 +5,10 @@
 
 #include <algorithm>
 #include <QMenu>
-#include <QMouseEvent>
 
 CQDeleteGraphView::CQDeleteGraphView(CQAssetDeleteDialog* dialog)
     : CQMarkGraphView({20, 18, 16, 14, 12, 10}, 150), m_pDeleteDialog(dialog) {
     SetDialog(dialog);
-}
-
-// A menu can be asked for twice by one click, as the system sees fit. So only an action, or the click after a menu that
-// was dismissed, allows the next one.
-void CQDeleteGraphView::OpenMenu(const QPoint& globalPosition) {
-    if (s_bMenuOpen) return;
-    s_bMenuOpen = true;
-    CQMarkGraphView::OpenMenu(globalPosition);
-}
-
-void CQDeleteGraphView::AllowMenu() {
-    QMetaObject::invokeMethod(
-        this, [] { s_bMenuOpen = false; }, Qt::QueuedConnection);
-}
-
-void CQDeleteGraphView::mouseReleaseEvent(QMouseEvent* event) {
-    if (s_bMenuOpen && !m_pDialog->GetRemapDialog()) AllowMenu();
-    CQMarkGraphView::mouseReleaseEvent(event);
 }
 
 // --- The menu ---
@@ -49,18 +30,14 @@ static void AddProtectionNote(QMenu* menu, const CCopyRename_Base& handler, cons
 void CQDeleteGraphView::FillMenu(QMenu* menu, CCopyRename_Base* handler) {
     const auto addDelete = [&] {
         menu->addSeparator();
-        AddAction(menu, tr("Mark Asset For Deletion"), "delete_sm", [=, this] {
-            m_pDeleteDialog->MarkForDelete({handler});
-            AllowMenu();
-        });
+        AddAction(
+            menu, tr("Mark Asset For Deletion"), "delete_sm", [=, this] { m_pDeleteDialog->MarkForDelete({handler}); });
     };
     const auto addDeleteParents = [&] {
         menu->addSeparator();
         AddAction(menu, tr("Mark This Asset's Parents For Deletion"), "delete_sm", [=, this] {
             const HandlerList& parents = handler->m_Parents;
-            if (parents.IsEmpty()) return;
-            m_pDeleteDialog->MarkForDelete({parents.begin(), parents.end()});
-            AllowMenu();
+            if (!parents.IsEmpty()) m_pDeleteDialog->MarkForDelete({parents.begin(), parents.end()});
         });
     };
 
@@ -117,9 +94,6 @@ void CQDeleteGraphView::FillMenu(QMenu* menu, CCopyRename_Base* handler) {
                   [=, this] { m_pDialog->OpenRemapDialog(handler); });
     }
     menu->addSeparator();
-    AddAction(menu, tr("Undo delete"), "undo_sm", [=, this] {
-        m_pDeleteDialog->Keep(handler);
-        AllowMenu();
-    });
+    AddAction(menu, tr("Undo delete"), "undo_sm", [=, this] { m_pDeleteDialog->Keep(handler); });
     addDeleteParents();
 }

@@ -12,13 +12,6 @@ public:
     explicit CQDeleteGraphView(CQAssetDeleteDialog* dialog);
     void FillMenu(QMenu* menu, CCopyRename_Base* handler) override;
 
-protected:
-    void OpenMenu(const QPoint& globalPosition) override;
-    void mouseReleaseEvent(QMouseEvent* event) override;
-
 private:
-    void AllowMenu();
-
     CQAssetDeleteDialog* const m_pDeleteDialog;
-    inline static bool s_bMenuOpen = false; // one menu at a time, in all such windows
 };

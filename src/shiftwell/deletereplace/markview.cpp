@@ -11,6 +11,7 @@
 #include <QContextMenuEvent>
 #include <QMenu>
 #include <QMouseEvent>
+#include <utility>
 
 // --- The menu ---
 
@@ -18,7 +19,7 @@ void CQMarkGraphView::OpenMenu(const QPoint& globalPosition) {
     const CQAssetGraphItem* item = ItemAt(viewport()->mapFromGlobal(globalPosition));
     CCopyRename_Base* handler = item ? m_pDialog->GetGraph().handlers[item->m_nBox] : nullptr;
     IAsset* asset = handler ? g_pAssetSystem->FindAsset(handler->m_sFileName.c_str()) : nullptr;
-    if (!asset) return;
+    if (!asset || m_bMenuOpen) return;
 
     QMenu menu;
     QPalette palette = menu.palette(); // a warning that can't be chosen must still be easy to read
@@ -34,7 +35,13 @@ void CQMarkGraphView::OpenMenu(const QPoint& globalPosition) {
         menu.addMenu(hostMenu.get());
     }
     const NestedLoop loop(this, &menu);
+    const QPointer<CQMarkGraphView> view(this);
+    m_bMenuOpen = true;
     menu.exec(globalPosition);
+    // One click can ask for a menu twice, as the system sees fit. The event loop is done with it by then.
+    if (view)
+        QMetaObject::invokeMethod(
+            this, [this] { m_bMenuOpen = false; }, Qt::QueuedConnection);
 }
 
 static QIcon GetMenuIcon(const char* name) {
@@ -69,9 +76,8 @@ void CQMarkGraphView::mouseMoveEvent(QMouseEvent* event) {
 
 void CQMarkGraphView::mouseReleaseEvent(QMouseEvent* event) {
     CQAssetGraphView::mouseReleaseEvent(event);
-    if (m_pDialog->RaiseRemapDialog() || !m_bPressed) return;
+    if (m_pDialog->RaiseRemapDialog() || !std::exchange(m_bPressed, false)) return;
     OpenMenu(event->globalPos());
-    m_bPressed = false;
 }
 
 void CQMarkGraphView::mouseDoubleClickEvent(QMouseEvent* event) {

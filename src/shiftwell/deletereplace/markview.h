@@ -19,9 +19,6 @@ public:
     virtual void FillMenu(QMenu* menu, CCopyRename_Base* handler) = 0;
 
 protected:
-    // Does nothing where no asset is.
-    virtual void OpenMenu(const QPoint& globalPosition);
-
     void mousePressEvent(QMouseEvent* event) override;
     void mouseMoveEvent(QMouseEvent* event) override;
     void mouseReleaseEvent(QMouseEvent* event) override;
@@ -32,6 +29,9 @@ protected:
     CQAssetGraphDialog* m_pDialog = nullptr;
 
 private:
+    void OpenMenu(const QPoint& globalPosition); // does nothing where no asset is
+
+    bool m_bMenuOpen = false;
     bool m_bPressed = false; // and not dragged since
     QPoint m_PressPosition;
 };

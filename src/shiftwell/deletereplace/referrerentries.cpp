@@ -32,6 +32,13 @@ void AddViewersOfScenes(HandlerList& referrers) {
             if (model->GetFileAction() != FileOp::Delete) referrers.Add(model);
 }
 
+void ReportGoneAsset(CAssetRun& run, const CopyRenameFileEntry_t& entry) {
+    const IAsset* asset = g_pAssetSystem->FindAsset(entry.sourceName.c_str());
+    if (g_pFullFileSystem->FileExists(entry.sourcePath.c_str()) || (asset && *asset->GetFilePath(false))) return;
+    AddReportLine(run.m_Report, ReportLine::Warning, "There is no such file any more", entry.sourceName);
+    run.CountWarning();
+}
+
 bool CheckReplacement(CAssetRun& run, const CUtlString& name) {
     const IAsset* asset = g_pAssetSystem->FindAsset(name.c_str());
     const CUtlString path = asset ? asset->GetFilePath(true) : "";

@@ -11,6 +11,8 @@ void AddReferrerEntry(CCopyRename_Base* referrer, CopyRenameRequest_t& request);
 // Models replace materials by the names that these have in scenes. When such names change, the models change with them.
 void AddViewersOfScenes(HandlerList& referrers);
 
+// Warns when another window or program has moved or deleted the asset meanwhile.
+void ReportGoneAsset(CAssetRun& run, const CopyRenameFileEntry_t& entry);
 // Whether there is a file that can take the place of another one. It may have gone since the user has chosen it.
 bool CheckReplacement(CAssetRun& run, const CUtlString& name);
 // Whether a prefab or the like would lead to itself through the new reference.

@@ -39,6 +39,7 @@ static void DescribeReplaced(CAssetRun& run, const CopyRenameFileEntry_t& entry)
     report.Append(FormatHtml("&nbsp;&nbsp;Not changing this file: %s<br>\n"
                              "&nbsp;&nbsp;Replacing references in other files.<br>\n",
                              entry.sourceName));
+    ReportGoneAsset(run, entry);
     for (const CCopyRename_Base* referrer : GetChangingReferrers(*entry.handler, entry.destinationName, true)) {
         AddReportLine(
             report, ReportLine::Warning, "Keeps its reference, or it would contain itself", referrer->m_sFileName);

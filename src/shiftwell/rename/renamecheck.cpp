@@ -58,6 +58,7 @@ public:
             CheckDestination(*line);
             NoteCodeReferences(*line);
             NoteCopy(*line);
+            NoteLoss(*line);
             // It can't be rewritten, but the others can go on.
             if (line->handler->IsObsoleteFormat())
                 Note(*line,
@@ -140,7 +141,11 @@ private:
         }
         line.destinationPath = MakeDestinationPath(m_Rules, line.destinationName, name, line.sourcePath);
         const AssetPathClass_t pathClass = ClassifyNewAssetPath(line.destinationPath);
-        if (line.destinationPath.empty())
+        if (line.destinationPath.empty() && m_Rules.bOverrideContentFolder)
+            Block(line,
+                  "ERROR! The target content folder has to begin with c:/, the workspace:\n",
+                  m_Rules.sContentFolder);
+        else if (line.destinationPath.empty())
             Block(line, "ERROR! There is no content folder for this file:\n", name);
         else if (K_FileBase(line.destinationName).empty())
             Block(line, "ERROR! No file can have this name:\n", line.destinationPath);
@@ -165,7 +170,9 @@ private:
             return m_Folders.Exists(other) || m_NewPlaces.contains(LowerText(other));
         };
         const NameProblem_t problem = CheckNewName(*line.handler, places, exists, m_Moved);
-        if (m_Folders.IsReadOnly(path))
+        if (line.IsMoved() && m_Folders.IsReadOnly(line.sourcePath))
+            Block(line, "ERROR! It can only be copied, since it is in a Read Only search path:\n", line.sourcePath);
+        else if (m_Folders.IsReadOnly(path))
             Block(line, "ERROR! File is in Read Only search path (Run with -noreadonlyassets to allow)\n", path);
         else if (isTaken || (!m_bMayOverwrite && m_Folders.Exists(path)))
             Block(line, "ERROR! Cannot overwrite existing file:\n", path);
@@ -186,6 +193,14 @@ private:
         if (line.ownerLine < 0 || line.problem != RenameProblem::None || line.GetOperation() != FileOp::Copy) return;
         if (m_List.lines[line.ownerLine].GetOperation() == FileOp::Move)
             Note(line, RenameProblem::Note, "NOTE: Is copied, since others need it where it is:\n", line.sourcePath);
+    }
+
+    // Images can't be rewritten, and find what belongs to them by their own names.
+    void NoteLoss(AssetFileToRename_t& line) const {
+        if (!line.IsRenamed() || line.ownerLine >= 0) return;
+        for (const CCopyRename_Base* image : line.handler->m_Parents)
+            if (line.handler->BelongsTo(*image) && !m_Moved.contains(image))
+                Note(line, RenameProblem::Warning, "Warning! It will be lost for this image:\n", image->m_sFileName);
     }
 
     static void NoteCodeReferences(AssetFileToRename_t& line) {

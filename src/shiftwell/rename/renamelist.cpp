@@ -298,7 +298,8 @@ static CUtlVector<CCopyRename_Base*> FindReferringFiles(const RenameList& list) 
         if (!line.IsRenamed() || line.handler->IsContentFileMissing()) continue;
         renamed.insert(line.handler);
         for (CCopyRename_Base* parent : GetFollowers(*line.handler))
-            if (!rewritten.contains(parent) && !overwritten.contains(LowerText(parent->m_sContentPath)))
+            if (!line.handler->BelongsTo(*parent) && !rewritten.contains(parent) &&
+                !overwritten.contains(LowerText(parent->m_sContentPath)))
                 referring.Add(parent);
     }
     const auto addViewers = [&](const CCopyRename_Base* scene) {

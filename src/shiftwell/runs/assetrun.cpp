@@ -23,7 +23,7 @@
 namespace {
 
 struct RunTexts {
-    const char* resultTitle;
+    const char *resultTitle, *previewTitle;
     const char* logName;
     const char* stopped; // after an error
     const char* count;
@@ -33,10 +33,10 @@ constexpr const char kStopped[] = "<br><font color = red>NOTE: Stopping processi
 constexpr const char kRenameCount[] = "<h3>%d / %d files processed.</h3>\n";
 constexpr const char kCount[] = "<hr><h3>%d / %d files processed.</h3><br>\n";
 constexpr RunTexts kTexts[] = {
-    {"Copy Result", "CopyRename doing Fixup", kRenameStopped, kRenameCount},
-    {"Move Result", "CopyRename doing Fixup", kRenameStopped, kRenameCount},
-    {"Delete Result", "Delete Assets doing Fixup", kStopped, kCount},
-    {"Replace Result", "Replace Asset doing Fixup", kStopped, kCount},
+    {"Copy Result", "Copy Preview", "CopyRename doing Fixup", kRenameStopped, kRenameCount},
+    {"Move Result", "Move Preview", "CopyRename doing Fixup", kRenameStopped, kRenameCount},
+    {"Delete Result", "Delete Preview", "Delete Assets doing Fixup", kStopped, kCount},
+    {"Replace Result", "Replace Preview", "Replace Asset doing Fixup", kStopped, kCount},
 };
 constexpr const char kPreview[] = "<h2><font color=orange>(PREVIEW)</font></h2>\n";
 
@@ -154,15 +154,15 @@ void CAssetRun::ReportCancel() {
     m_bOk = false;
     m_Report.Append("<br><font color = red>ERROR: Operation Cancelled<br></font>\n");
     if (!m_Request.bExecute || m_nBegun == 0) return;
-    const char* advice = "The same operation with \"Overwrite Existing Files?\" completes the work.";
     if (m_Request.bUsePerforce)
-        advice = "You will need to manually <font color = red>p4 revert</font> the changes";
+        m_CancelAdvice = "You will need to manually <font color = red>p4 revert</font> the changes";
     else if (!IsRename())
-        advice = "The same operation completes the work.";
-    ShowMessageBox(m_pParent,
-                   QMessageBox::Information,
-                   "Processing Aborted",
-                   QString("<h3>Operation was aborted.  %1<br></h3>").arg(advice));
+        m_CancelAdvice = "The same operation completes the work.";
+    else if (m_Kind == AssetRunKind::Copy || !m_Request.bCompile)
+        m_CancelAdvice = "The same operation with \"Overwrite Existing Files?\" completes the work.";
+    else
+        m_CancelAdvice = "The same operation with \"Overwrite Existing Files?\" completes the work, but compiles only "
+                         "what it moves itself.";
 }
 
 bool CAssetRun::RewriteReferences(const CopyRenameFileEntry_t& entry, const CopyRenameRequest_t& moves) {
@@ -251,9 +251,14 @@ AssetRunResult_t CAssetRun::Finish() {
     if (m_Request.bExecute) NotifyAssetSystem();
     if (m_Request.bExecute && !IsHostGone()) LetOpenMapsFollowMovedResources();
     EndProgress();
+    if (m_CancelAdvice && !IsHostGone())
+        ShowMessageBox(m_pParent,
+                       QMessageBox::Information,
+                       "Processing Aborted",
+                       QString("<h3>Operation was aborted.  %1<br></h3>").arg(m_CancelAdvice));
     if (m_pParent && !IsHostGone()) {
         if (m_Request.bExecute && m_bOk && IsRename()) ShowDependentsNote();
-        if (!IsHostGone()) ShowReportWindow(kTexts[int(m_Kind)].resultTitle, m_Report);
+        if (!IsHostGone()) ShowReportWindow(m_Request.bExecute ? texts.resultTitle : texts.previewTitle, m_Report);
     }
     return {m_bOk, m_Report};
 }

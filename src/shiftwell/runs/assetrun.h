@@ -107,7 +107,8 @@ private:
     QWidget* const m_pParent;
     std::unique_ptr<QProgressDialog> m_pProgress;
     std::unique_ptr<WaitCursor> m_pWaitCursor;
-    QElapsedTimer m_LastPaint; // of the progress
+    QElapsedTimer m_LastPaint;            // of the progress
+    const char* m_CancelAdvice = nullptr; // shown at the end; null when there is nothing to say
     bool m_bOk = true;
     int m_nBegun = 0, m_nDone = 0, m_nRewritten = 0, m_nWarnings = 0;
 };

@@ -128,7 +128,8 @@ public:
                            : keepsHistory           ? "P4 branch/copy and edit destination"
                                                     : "Non-p4 copy and p4 add destination");
         if (keepsHistory) {
-            if (!g_pP4->BranchCopy(m_Source.c_str(), m_Destination.c_str())) return FailCopy("Failed to p4 copy");
+            if (!g_pP4->BranchCopy(m_Source.c_str(), m_Destination.c_str()))
+                return FailCopy("Failed to p4 copy (the log may say why)");
             if (Edit() && CopyFile(false, "Failed to convert p4 copy to match local data"))
                 return Succeed("P4 branch/copy and edit successful");
             TakeBack();

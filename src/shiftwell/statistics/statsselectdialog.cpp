@@ -1,6 +1,7 @@
 #include "shiftwell/statistics/statsselectdialog.h"
 
 #include "morv0/text.h"
+#include "shiftwell/widgets/openwindows.h"
 
 #include <algorithm>
 #include <QDialogButtonBox>
@@ -68,5 +69,6 @@ CQStatsSelectDialog::CQStatsSelectDialog(CStats_Base& stats, StatsKind kind)
     layout->addWidget(m_pSelect, 1);
     layout->addWidget(buttons);
     resize(1300, 700);
+    FitToScreen(*this);
     QTimer::singleShot(0, m_pSelect, [this] { m_pSelect->ZoomToCandidate(); }); // once the window has its size
 }

@@ -8,16 +8,19 @@
 #include "iface/globals.h"
 #include "shiftwell/deletereplace/deletedialog.h"
 #include "shiftwell/deletereplace/replacedialog.h"
+#include "shiftwell/referencegraph/graphitems.h"
 #include "standin/testworkspace.h"
 
 #include <gtest/gtest.h>
 #include <map>
 #include <QApplication>
+#include <QContextMenuEvent>
 #include <QElapsedTimer>
 #include <QMenu>
 #include <QPushButton>
 #include <QScreen>
 #include <QTextEdit>
+#include <QTimer>
 
 namespace {
 
@@ -134,7 +137,34 @@ TEST_F(GraphDialogs, DeletesWhatItShowsAlthoughTheDoorNeedsItNoMore) {
     EXPECT_FALSE(g_pFullFileSystem->FileExists("handle.kdata", "CONTENT"));
 }
 
-TEST_F(GraphDialogs, AFailedRunIsNotCalledComplete) {
+TEST_F(GraphDialogs, EachClickOpensOneMenu) {
+    auto* dialog = Open<CQAssetDeleteDialog>({"door.kdata"});
+    auto* view = dialog->findChild<CQMarkGraphView*>();
+    QPoint place;
+    for (const QGraphicsItem* item : view->scene()->items())
+        if (item->type() == CQAssetGraphItem::Type) place = view->mapFromScene(item->sceneBoundingRect().center());
+    int menus = 0;
+    QTimer timer;
+    QObject::connect(&timer, &QTimer::timeout, [&] {
+        if (QWidget* menu = QApplication::activePopupWidget()) ++menus, menu->close();
+    });
+    timer.start(0);
+    for (const Qt::MouseButton button : {Qt::LeftButton, Qt::LeftButton, Qt::RightButton, Qt::LeftButton}) {
+        const int before = menus;
+        const QPoint global = view->viewport()->mapToGlobal(place);
+        for (const QEvent::Type type : {QEvent::MouseButtonPress, QEvent::MouseButtonRelease}) {
+            QMouseEvent event(type, place, global, button, button, Qt::NoModifier);
+            QApplication::sendEvent(view->viewport(), &event);
+            if (button != Qt::RightButton) continue; // some systems ask with the press, others with the release
+            QContextMenuEvent menu(QContextMenuEvent::Mouse, place, global);
+            QApplication::sendEvent(view->viewport(), &menu);
+        }
+        QApplication::processEvents();
+        EXPECT_EQ(menus, before + 1);
+    }
+}
+
+TEST_F(GraphDialogs, ARunThatIsRefusedKeepsTheMarks) {
     auto* dialog = Open<CQAssetDeleteDialog>({"door.kdata"});
     EXPECT_EQ(Menu(dialog, "handle.kdata").section('\n', 0, 0), "handle.kdata will be DELETED");
     dialog->OnRemapChosen(dialog->GetGraph().handlers.front(), "handle.kdata");
@@ -144,10 +174,12 @@ TEST_F(GraphDialogs, AFailedRunIsNotCalledComplete) {
     Press(dialog, "Go!");
     EXPECT_TRUE(g_pFullFileSystem->FileExists("door.kdata", "CONTENT"));
     EXPECT_TRUE(Report("Delete Result").contains("ERRORS REPORTED!"));
-    const QList<QGraphicsItem*> items = dialog->findChild<QGraphicsView*>()->scene()->items();
-    ASSERT_EQ(items.size(), 1);
-    const auto* text = qgraphicsitem_cast<QGraphicsSimpleTextItem*>(items.front());
-    EXPECT_EQ(text->text().trimmed(), "Errors were reported. See the result window.");
+    EXPECT_EQ(Menu(dialog, "door.kdata").section('\n', 0, 0), "door.kdata will be DELETED");
+    m_Workspace.Write("content/village/handle.kdata", "");
+    g_pAssetSystem->NotifyPathChanged("c:/content/village/handle.kdata");
+    Press(dialog, "Go!");
+    EXPECT_FALSE(g_pFullFileSystem->FileExists("door.kdata", "CONTENT"));
+    EXPECT_EQ(m_Workspace.Read("content/village/house.kdata"), "handle.kdata\n");
 }
 
 TEST_F(GraphDialogs, BoxesTellWhatWillHappen) {

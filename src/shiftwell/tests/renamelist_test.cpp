@@ -259,9 +259,22 @@ TEST(RenameCheck, SaysWhatStandsInTheWay) {
     EXPECT_TRUE(files.list.lines[1].isBlocked);
 
     files.rules.bOverrideContentFolder = true;
-    files.rules.sContentFolder = "somewhere";
+    files.rules.sContentFolder = "/home/ann/castle/content/village";
     files.List();
     EXPECT_TRUE(files.list.lines[0].isBlocked);
+    EXPECT_NE(files.list.lines[0].message.find("has to begin with c:/"), std::string::npos);
+}
+
+TEST(RenameCheck, TellsOfWhatCantLeaveItsPlace) {
+    Files files({{"a.tga", ""}, {"a_mip0.tga", ""}, {"../core/core.kdata", ""}}, {"a_mip0.tga", "core.kdata"});
+    for (const char* name : {"a_mip0.tga", "core.kdata"}) files.SetOp(name, FileOp::Move);
+    files.context->UpdateParentLinks();
+    files.rules.bOverrideContentFolder = true;
+    files.rules.sContentFolder = "c:/content/village";
+    files.List();
+    EXPECT_TRUE(files.Line("core.kdata").isBlocked) << "its mod is read-only";
+    EXPECT_EQ(files.Line("a_mip0.tga").message, "Warning! It will be lost for this image:\na.tga");
+    EXPECT_EQ(AddReferringFiles(files.list), 0) << "images can't be rewritten";
 }
 
 TEST(RenameLook, MarksDuplicatesAndWhatTheyStandFor) {

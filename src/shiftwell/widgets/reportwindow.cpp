@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <QScrollBar>
+#include <QShortcut>
 #include <QTextBlock>
 #include <QTextEdit>
 #include <QTimer>
@@ -53,6 +54,7 @@ void ShowReportWindow(const char* title, const CBufferString& html) {
     window->setWindowTitle(title);
     window->setLineWrapMode(QTextEdit::NoWrap);
     window->setReadOnly(true);
+    QObject::connect(new QShortcut(QKeySequence::Cancel, window), &QShortcut::activated, window, &QWidget::close);
     window->resize(800, 400);
     // Shaping takes half of the time. Letters below U+0300 look the same without it: they have no byte from 0xCC on.
     if (std::ranges::none_of(html, [](char c) { return uint8_t(c) >= 0xCC; })) {
