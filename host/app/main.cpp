@@ -13,6 +13,7 @@
 #include <cstdio>
 #include <filesystem>
 #include <QApplication>
+#include <QMessageBox>
 
 static int Fail(const std::string& problem) {
     // Outside the workspace, users know files by the machine's names.
@@ -36,7 +37,14 @@ int main(int argc, char** argv) {
     }
 
     CUtlString problem;
-    const StandInOptions options{.readOnlyMods = command.readOnlyMods, .versionControl = command.versionControl};
+    StandInOptions options{.readOnlyMods = command.readOnlyMods, .versionControl = command.versionControl};
+    if (command.kind == Command::OpenWindow)
+        options.tellUser = [](const std::string& text) {
+            auto* box = new QMessageBox(
+                QMessageBox::Information, "Other Editors", QString::fromStdString(text), QMessageBox::Ok);
+            box->setAttribute(Qt::WA_DeleteOnClose);
+            box->show();
+        };
     std::unique_ptr<StandInHost> host = StandInHost::Open(command.folder, options, &problem);
     if (!host) return Fail(problem);
     if (const std::string missing = DescribeMissingContent(host->GetWorkspace()); !missing.empty())

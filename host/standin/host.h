@@ -12,6 +12,7 @@
 #include "standin/journal.h"
 #include "standin/workspace.h"
 
+#include <functional>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -21,9 +22,10 @@
 class IAsset;
 
 struct StandInOptions {
-    bool readOnlyMods = true;   // -noreadonlyassets makes it false
-    bool namesFolder = true;    // IFileSystem::GetWorkspaceFolder answers
-    bool versionControl = true; // used when the workspace has a depot, see standin/p4.h
+    bool readOnlyMods = true;                                // -noreadonlyassets makes it false
+    bool namesFolder = true;                                 // IFileSystem::GetWorkspaceFolder answers
+    bool versionControl = true;                              // used when the workspace has a depot, see standin/p4.h
+    std::function<void(const std::string& text)> tellUser{}; // what would happen in an editor suite
 };
 
 class StandInHost {

@@ -4,6 +4,7 @@
 #include "morv0/kv3text.h"
 #include "morv0/logging.h"
 #include "morv0/text.h"
+#include "standin/host.h"
 
 #include <algorithm>
 
@@ -28,6 +29,8 @@ template <class Member> ToolId_t Find(Member Tool::*member, std::string_view wan
 
 class ToolFramework final : public IToolFramework2 {
 public:
+    explicit ToolFramework(const StandInHost& host) : m_Host(host) {}
+
     ToolId_t FindTool(const char* name) override { return Find(&Tool::name, TextView(name)); }
     ToolId_t FindToolForAsset(IAsset* asset) override {
         return Find(&Tool::extension, GetFileExtension(asset->GetName()));
@@ -36,17 +39,24 @@ public:
         if (tool >= std::size(kTools)) return false;
         std::string text;
         SaveKV3Text_NoHeader(parameters, nullptr, &text);
-        Msg("The editor %s would open with %s\n", kTools[tool].name.data(), text.c_str());
+        Tell(tool, "with " + text);
         return true;
     }
     bool OpenAssets(ToolId_t tool, const CUtlVector<IAsset*>& assets) override {
         if (tool >= std::size(kTools)) return false;
-        for (const IAsset* asset : assets)
-            Msg("The editor %s would open %s\n", kTools[tool].name.data(), asset->GetName());
+        for (const IAsset* asset : assets) Tell(tool, asset->GetName());
         return true;
     }
+
+private:
+    void Tell(ToolId_t tool, const std::string& what) const {
+        const std::string text = "The editor " + std::string(kTools[tool].name) + " would open " + what;
+        Msg("%s\n", text.c_str());
+        if (m_Host.GetOptions().tellUser) m_Host.GetOptions().tellUser(text);
+    }
+    const StandInHost& m_Host;
 };
 
 } // namespace
 
-std::shared_ptr<IToolFramework2> MakeToolFramework(StandInHost&) { return std::make_shared<ToolFramework>(); }
+std::shared_ptr<IToolFramework2> MakeToolFramework(StandInHost& host) { return std::make_shared<ToolFramework>(host); }

@@ -136,7 +136,7 @@ AssetList::AssetList(IAssetSystem& assets, const CUtlVector<const AssetType_t*>&
     auto* down = new QShortcut(Qt::Key_Down, m_pSearch);
     down->setContext(Qt::WidgetShortcut);
     connect(down, &QShortcut::activated, this, [this] {
-        if (!m_pView->currentIndex().isValid()) m_pView->setCurrentIndex(m_pFilter->index(0, 0));
+        if (!m_pView->selectionModel()->hasSelection()) m_pView->setCurrentIndex(m_pFilter->index(0, 0));
         m_pView->setFocus();
     });
     connect(m_pView, &QTreeView::activated, this, &AssetList::AssetActivated);
