@@ -85,7 +85,7 @@ private:
         m_Mesh.AddFace(m_nMaterial, m_Triangle);
         return true;
     }
-    void HandleMissingEnd() override { m_Scene.warnings.push_back("the file is cut off: a section has no \"end\""); }
+    void HandleMissingEnd() override { m_Scene.warnings.emplace_back("the file is cut off: a section has no \"end\""); }
 
     Scene& m_Scene;
     const std::string m_Name;

@@ -21,16 +21,11 @@ int CModelDocMeshList::AddMesh(const char* name) {
 }
 
 void CModelDocMeshList::Validate(CModelDocErrorList& errors, int) const {
-    if (!GetDocument()) return;
-    const CUtlVector<CModelDocNode*> nodes =
-        GetListedNodes(*GetDocument(), "RenderMeshList", "Node", ModelDocDepth::All);
-    const auto exists = [&](const CUtlString& name) {
-        return name.starts_with("unnamed_") || // how those without a name are called
-               std::ranges::any_of(nodes,
-                                   [&](auto* node) { return K_stricmp_fast(node->GetName(), name.c_str()) == 0; });
-    };
-    for (const CUtlString& name : m_Meshes)
-        if (!exists(name)) errors.ReportWarning(this, "There is no mesh \"%s\" for %s", name.c_str(), GetTypeName());
+    for (const CUtlString& name : m_Meshes) {
+        const bool isNumbered = name.starts_with("unnamed_"); // as those without a name are called
+        if (GetDocument() && !isNumbered && !GetDocument()->FindNodeByName(NAMES_RENDER_MESH, name.Get()))
+            errors.ReportWarning(this, "There is no mesh \"%s\" for %s", name.c_str(), GetTypeName());
+    }
 }
 
 int CModelDocBodyGroupChoice::GetChoiceIndex() const {
