@@ -9,7 +9,7 @@ void FlipAllFaces(CPolygonMesh& mesh, const CUtlVector<CUtlVector<Vector>>* disp
         displaced = &captured;
     }
     // Faces that have changed before are not kept for the end of an outer change, which would put old patches back.
-    mesh.MarkAllFacesChanged(MESH_FACE_RESHAPED);
+    mesh.MarkAllFacesChanged(MESH_FACE_RESHAPED | MESH_FACE_MIRRORED);
     CPolygonMeshTopology& topology = mesh.Topology();
     topology.FlipAllFaces();
 
