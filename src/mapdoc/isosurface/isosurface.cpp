@@ -111,11 +111,7 @@ void CIsoSurfaceJob::Prepare() {
     m_bBlocky = node->m_bBlocky;
     m_bKeepsGrid =
         node->m_bDrawPoints || node->m_bDrawCells || node->m_bDrawRaysX || node->m_bDrawRaysY || node->m_bDrawRaysZ;
-    const AABB_t& bounds = node->GetLocalBounds();
-    for (int i = 0; i < 3; ++i) {
-        m_Box.m_vMinBounds[i] = std::nearbyint(bounds.m_vMinBounds[i] - 1);
-        m_Box.m_vMaxBounds[i] = std::nearbyint(bounds.m_vMaxBounds[i] + 1);
-    }
+    AABB_t bounds; // of all that is scanned, also when it is hidden
     const matrix3x4_t toNode = node->GetInverseTransformMatrix();
     for (int i = 0; i < node->m_Children.Count(); ++i) {
         auto* child = ElementCast<CMapMeshBase>(node->m_Children.GetElement(i));
@@ -123,11 +119,18 @@ void CIsoSurfaceJob::Prepare() {
         if (!environment) continue;
         matrix3x4_t matrix;
         ConcatTransforms(toNode, child->GetTransformMatrix(), matrix);
+        AABB_t box = child->GetLocalBounds();
+        TransformAABB(matrix, box.m_vMinBounds, box.m_vMaxBounds, box.m_vMinBounds, box.m_vMaxBounds);
+        bounds.AddBox(box);
         auto shape = std::make_unique<Shape>();
         shape->subtracts = i > 0 && tolmer_isosurface_subtract.GetOrDefault();
         shape->environment.AddInstance(environment, matrix);
         shape->environment.UpdateAccelerationStructure();
         m_Shapes.push_back(std::move(shape));
+    }
+    for (int i = 0; i < 3; ++i) {
+        m_Box.m_vMinBounds[i] = std::nearbyint(bounds.m_vMinBounds[i] - 1);
+        m_Box.m_vMaxBounds[i] = std::nearbyint(bounds.m_vMaxBounds[i] + 1);
     }
 }
 

@@ -62,6 +62,11 @@ TEST_F(MapDocTest, ASurfaceEnclosesItsMeshes) {
     second->SetOrigin({15, 0, 0});
     m_Map.FrameUpdate();
     EXPECT_NEAR(volume->GetResult().surface.bounds.m_vMaxBounds.x, 35, 1.5f);
+    m_Map.SetNodesHidden(std::array<CMapNode*, 1>{second}, true);
+    volume->SetResolution(volume->m_nResolution + 1);
+    m_Map.FrameUpdate();
+    EXPECT_NEAR(volume->GetResult().surface.bounds.m_vMaxBounds.x, 35, 1.5f) << "whatever is hidden";
+    m_Map.SetNodesHidden(std::array<CMapNode*, 1>{second}, false);
     EXPECT_TRUE(volume->GetResult().cells.empty());
     volume->SetPropertyValue("Draw cells", "1");
     m_Map.FrameUpdate();
