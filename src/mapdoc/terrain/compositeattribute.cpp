@@ -53,11 +53,20 @@ static const KeyValues3* FindStored(const ToolAttrPath& path, const char* name) 
     return layer ? layer->m_ShaderValues.FindMember(name) : nullptr;
 }
 
+// Colours that come from a file are lists of numbers, which have no text and equal no colour.
+KeyValues3 CCompositeAttribute::WithColor(const KeyValues3& value) const {
+    if (m_Parameter.type != CompositeParameter_t::COLOR && m_Parameter.type != CompositeParameter_t::COLOR_ALPHA)
+        return value;
+    KeyValues3 color;
+    color.SetColor(value.GetColor(Color(0, 0, 0, 255)));
+    return color;
+}
+
 bool CCompositeAttribute::SetValue(const ToolAttrPath& path, const KeyValues3& value) {
     CMapTerrainLayerComposite* layer = IsTexture() ? nullptr : FindLayer(path);
     if (!layer) return false;
     const KeyValues3* stored = FindStored(path, GetName());
-    if ((stored ? *stored : m_Parameter.defaultValue).IsEqual(value)) return true;
+    if (WithColor(stored ? *stored : m_Parameter.defaultValue).IsEqual(WithColor(value))) return true;
     path.NotifyPreChange(this);
     layer->MarkModified();
     *layer->m_ShaderValues.FindOrCreateMember(GetName()) = value;
@@ -88,7 +97,7 @@ bool CCompositeAttribute::SetValueFromString(const ToolAttrPath& path, const cha
 
 void CCompositeAttribute::GetValueAsString(const ToolAttrPath& path, CUtlString* text) {
     const KeyValues3* stored = FindStored(path, GetName());
-    const KeyValues3& value = stored ? *stored : m_Parameter.defaultValue;
+    const KeyValues3 value = WithColor(stored ? *stored : m_Parameter.defaultValue);
     const int floats = kTypes[m_Parameter.type].floats;
     if (m_Parameter.type == CompositeParameter_t::UNKNOWN) {
         std::string written;
@@ -115,7 +124,7 @@ bool CCompositeAttribute::RemoveValue(const ToolAttrPath& path) {
 bool CCompositeAttribute::MatchesSnapshot(const ToolAttrPath& path, bool* valid) {
     if (valid) *valid = true;
     const KeyValues3* stored = FindStored(path, GetName());
-    return !stored || stored->IsEqual(m_Parameter.defaultValue);
+    return !stored || WithColor(*stored).IsEqual(WithColor(m_Parameter.defaultValue));
 }
 
 bool CCompositeAttribute::RestoreSnapshot(const ToolAttrPath& path) { return SetValue(path, m_Parameter.defaultValue); }

@@ -38,6 +38,7 @@ public:
     void GetAttributes(const ToolAttrPath& memberPath, CUtlVector<IBaseToolAttr*>& attributes) override;
 
 private:
+    KeyValues3 WithColor(const KeyValues3& value) const;
     bool SetValue(const ToolAttrPath& path, const KeyValues3& value);
 
     const CompositeParameter_t m_Parameter;

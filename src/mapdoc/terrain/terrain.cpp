@@ -93,9 +93,16 @@ TerrainUpdateRecords_t UpdateTerrainElements(const CMapTerrain& terrain) {
     return records;
 }
 
+static bool IsAnySelected(const CMapNode& node) {
+    return node.IsSelected() ||
+           std::ranges::any_of(node.GetChildNodes(), [](const CMapNode* child) { return IsAnySelected(*child); });
+}
+
 void CMapTerrain::OnFrameUpdate() {
     CMapDoc* document = GetMapDoc();
     if (GetPrefab() || !document) return;
+    const bool isSelected = IsAnySelected(*this);
+    if (std::exchange(m_bShowsGrid, isSelected) != isSelected) InvalidateRenderables();
     const TerrainUpdateRecords_t records = UpdateTerrainElements(*this);
     if (records.empty()) return;
 

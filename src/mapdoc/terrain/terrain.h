@@ -39,6 +39,7 @@ private:
     Vector2D m_vGridSize;
     const CMapTerrainLayer* m_pGridLayer = nullptr; // that the lines lie on; only compared
     DmElementHandle_t m_hPrefab;
+    bool m_bShowsGrid = false; // while something of it is selected
 };
 
 // Updates the elements that need it and those that read them, and returns both, sources first. Elements that read

@@ -46,15 +46,10 @@ void CMapTerrainDetail::Render(CToolRenderContext& context) {
     for (const Vector& point : GetPointsOnSurface()) context.DrawSimplePoint(point, {255, 255, 0, 255});
 }
 
-static bool IsAnySelected(const CMapNode& node) {
-    return node.IsSelected() ||
-           std::ranges::any_of(node.GetChildNodes(), [](const CMapNode* child) { return IsAnySelected(*child); });
-}
-
 void CMapTerrain::Render(CToolRenderContext& context) {
     if (GetPrefab()) return; // the terrain around it draws what is on both
     DrawGrass(context, *this, BuildTerrainGrassTiles(*this));
-    if (!IsAnySelected(*this)) return;
+    if (!m_bShowsGrid) return;
     const ToolTransformScope place(context, GetTransformMatrix());
     const ToolModeScope lines(context, TOOLMODE_WIRE_TRANSLUCENT_THICK);
     const auto draw = [&](const TerrainLines_t& drawn, const Color& color) {

@@ -279,6 +279,7 @@ TEST_F(TerrainTest, CompositesAreRenderedFromOtherLayers) {
     ASSERT_TRUE(layer->GetPropertyValue("strength", value));
     EXPECT_EQ(value, "0.25");
     EXPECT_TRUE(layer->SetPropertyValue("strength", "1.5"));
+    EXPECT_TRUE(layer->SetPropertyValue("color", "255 128 0"));
     ASSERT_EQ(layer->m_TextureInputs.Count(), 1);
     layer->m_TextureInputs[0].Connect(*source);
     m_Map.FrameUpdate();
@@ -300,6 +301,10 @@ TEST_F(TerrainTest, CompositesAreRenderedFromOtherLayers) {
     ASSERT_EQ(same->m_TextureInputs.Count(), 1);
     EXPECT_EQ(same->m_TextureInputs[0].m_nSourceNodeID, int(source->m_nNodeID));
     EXPECT_EQ(same->m_ShaderValues.GetMemberFloat("strength"), 1.5f);
+    ASSERT_TRUE(same->GetPropertyValue("color", value));
+    EXPECT_EQ(value, "255 128 0");
+    EXPECT_TRUE(same->SetPropertyValue("color", "255 0 0"));
+    EXPECT_TRUE(same->FindAttribute("color")->MatchesSnapshot(same->GetPath(), nullptr)) << "it has its default again";
 
     // Another material leaves the values for when this one comes back.
     layer->SetCreateParameter("Other");

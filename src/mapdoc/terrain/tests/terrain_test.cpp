@@ -394,13 +394,31 @@ TEST_F(TerrainTest, GrassNeedsGroundBelowIt) {
     }
 }
 
+struct ChangesView : TestMapView {
+    void OnRenderablesChanged(CMapNode* node) override { changed.insert(node); }
+    std::set<const CMapNode*> changed;
+};
+
+TEST_F(TerrainTest, IsDrawnAnewWhenItsGroundIsSelected) {
+    auto* ground = Add<CMapTerrainGround>();
+    m_Map.FrameUpdate();
+    ChangesView view;
+    m_Map.SetView(&view);
+    for (const int state : {1, 0}) {
+        ground->SetSelectionState(state);
+        m_Map.FrameUpdate();
+        EXPECT_TRUE(view.changed.contains(m_pTerrain)) << "its grid lines come and go: " << state;
+        view.changed.clear();
+        m_Map.FrameUpdate();
+        EXPECT_FALSE(view.changed.contains(m_pTerrain));
+    }
+    m_Map.SetView(nullptr);
+}
+
 TEST_F(TerrainTest, HiddenGrassIsNeitherDrawnNorBuilt) {
     auto* grass = Add<CMapTerrainGrass>();
     m_Map.FrameUpdate();
-    struct View : TestMapView {
-        void OnRenderablesChanged(CMapNode* node) override { changed.insert(node); }
-        std::set<const CMapNode*> changed;
-    } view;
+    ChangesView view;
     m_Map.SetView(&view);
     for (const bool isHidden : {true, false}) {
         view.changed.clear();
