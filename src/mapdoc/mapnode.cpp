@@ -333,6 +333,7 @@ void CMapNode::AttachHelper(std::unique_ptr<CBaseHelper> helper) {
         if (CUtlString value; GetPropertyValue(name.c_str(), value))
             helper->OnKeyValueChanged(name.c_str(), value.c_str());
     m_Helpers.push_back(std::move(helper));
+    if (CMapWorld* world = GetParentWorld()) m_Helpers.back()->OnAddedToWorld(world); // the node came before
     InvalidateBounds();
 }
 

@@ -146,6 +146,10 @@ TEST_F(ModelHelperTest, TheMapRemembersWhatItsModelsWerePaintedOn) {
     ASSERT_TRUE(snapshot);
     EXPECT_EQ(snapshot->m_DrawCalls.Count(), 1);
     EXPECT_EQ(snapshot->GetUsers().size(), 1u);
+    lamp->DestroyHelpers();
+    EXPECT_TRUE(snapshot->GetUsers().empty());
+    lamp->AttachHelper(CreateMapHelper({"studio", {}, KeyValues3()}, *lamp, MapHelperLevel::ForEditing));
+    EXPECT_EQ(snapshot->GetUsers().size(), 1u) << "as after the map was opened";
     m_Map.DeleteNode(lamp);
     EXPECT_TRUE(snapshot->GetUsers().empty());
     EXPECT_EQ(root.m_ReferencedMeshSnapshots.Count(), 1) << "another lamp may be painted";
