@@ -52,8 +52,17 @@ template <class Table> static bool ReadTable(const CDmePolygonMeshDataArray* dat
     return true;
 }
 
-void CDmePolygonMesh::GetPolygonMesh(CPolygonMesh& mesh) const {
+// Without those that have two edges, which are nothing but an edge.
+static int CountRealFaces(const CPolygonMesh& mesh) {
+    return int(std::ranges::count_if(mesh.GetAllFaces(), [&](FaceHandle_t face) {
+        const HalfEdgeHandle_t first = mesh.GetFirstHalfEdgeOfFace(face);
+        return mesh.GetNextHalfEdge(mesh.GetNextHalfEdge(first)) != first;
+    }));
+}
+
+int CDmePolygonMesh::GetPolygonMesh(CPolygonMesh& mesh) const {
     mesh.Clear();
+    int lostFaces = 0;
     CPolygonMesh::TopologyArrays arrays;
     for (const auto& [stored, array] : kTopologyArrays) arrays.*array = (this->*stored).Get();
     if (mesh.SetTopologyArrays(arrays)) {
@@ -65,13 +74,17 @@ void CDmePolygonMesh::GetPolygonMesh(CPolygonMesh& mesh) const {
                                 ReadTable(m_FaceData.Get(), mesh.GetFaceCount(), faces);
         if (const CDmePolygonMeshSubdivisionData* subdivision = m_SubdivisionData; subdivision && isComplete)
             subdivision->AddStreamsTo(faceVertices);
-        if (isComplete && mesh.SetElementDataTables(vertices, faceVertices, edges, faces))
+        if (isComplete && mesh.SetElementDataTables(vertices, faceVertices, edges, faces)) {
+            lostFaces = CountRealFaces(mesh);
             RemoveInvalidComponents(mesh);
-        else
+            lostFaces -= CountRealFaces(mesh);
+        } else {
             mesh.Clear();
+        }
     }
     mesh.SetMaterialCount(m_Materials.Count()); // by number: equal names stay apart, since faces refer to the numbers
     for (int i = 0; i < m_Materials.Count(); ++i) mesh.SetMaterialName(i, m_Materials[i].String());
+    return lostFaces;
 }
 
 void CDmePolygonMesh::OnDestruction() {

@@ -85,7 +85,8 @@ class CDmePolygonMesh : public CDmElement {
 
     // Numbers that are infinite or none are stored as 0.
     void SetPolygonMesh(const CPolygonMesh& mesh);
-    // Replaces the mesh. It is left without elements when the data doesn't fit them.
-    void GetPolygonMesh(CPolygonMesh& mesh) const;
+    // Replaces the mesh. It is left without elements when the data doesn't fit them. Returns how many faces had to be
+    // left out, since their edges aren't connected as they should be.
+    int GetPolygonMesh(CPolygonMesh& mesh) const;
     void OnDestruction() override;
 };

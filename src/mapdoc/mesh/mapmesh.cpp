@@ -29,9 +29,12 @@ bool CMapMesh::HasUnreadableMesh() const {
     return !m_MeshData || m_MeshData->m_VertexDataIndices.Count() > 0;
 }
 
+// The same for one of which only some faces could be read, until somebody edits it.
+bool CMapMesh::KeepsStoredMesh() const { return HasUnreadableMesh() || (m_Mesh.HasLostFaces() && m_MeshData); }
+
 void CMapMesh::PreSaveToFile() {
     CMapMeshBase::PreSaveToFile();
-    if (HasUnreadableMesh()) return;
+    if (KeepsStoredMesh()) return;
     if (!m_MeshData) m_MeshData = g_pDataModel->CreateElement<CDmePolygonMesh>("meshData", GetFileId());
     if (m_MeshData)
         m_MeshData->SetPolygonMesh(m_Mesh);
@@ -41,7 +44,7 @@ void CMapMesh::PreSaveToFile() {
 
 void CMapMesh::PostSaveToFile() {
     CMapMeshBase::PostSaveToFile();
-    if (HasUnreadableMesh()) return;
+    if (KeepsStoredMesh()) return;
     DestroyMeshData();
 }
 
@@ -56,12 +59,20 @@ void CMapMesh::PostLoadFromFile() {
     CMapMeshBase::PostLoadFromFile();
     m_Mesh.RemoveListener(this);
     if (!ImportDmeMesh()) {
-        if (m_MeshData) m_MeshData->GetPolygonMesh(m_Mesh);
+        const int lostFaces = m_MeshData ? m_MeshData->GetPolygonMesh(m_Mesh) : 0;
         if (HasUnreadableMesh()) {
             Warning("Mesh \"%s\" can't be read; its data is kept.\n", GetName());
         } else if (m_MeshData) {
-            DestroyMeshData();
+            if (lostFaces > 0)
+                Warning(
+                    "Mesh \"%s\" is damaged, and %d of its faces can't be shown. The file keeps them until the mesh "
+                    "is edited.\n",
+                    GetName(),
+                    lostFaces);
+            else
+                DestroyMeshData();
             FinishLoadedMesh();
+            m_Mesh.SetHasLostFaces(lostFaces > 0);
         }
     }
     ForgetMeshState();

@@ -168,7 +168,10 @@ private:
 
 class CMapMesh : public CMapMeshBase, private ITolmerMeshChangeListener {
 public:
-    CMapMesh() { m_Mesh.AddListener(this); }
+    CMapMesh() {
+        m_Mesh.SetSmoothingAngle(m_flSmoothingAngle, false);
+        m_Mesh.AddListener(this);
+    }
 
     FIELDS(CMapMesh)
     PROP(CUtlString, "Name", GetNodeName, SetNodeName, .label = "Name", .notStored = true,
@@ -250,6 +253,7 @@ private:
     void OnMeshMaterialsChanged() override;
 
     bool HasUnreadableMesh() const;
+    bool KeepsStoredMesh() const;
     void ApplyMaterialOfEntity(); // and none below anything else
     bool ImportDmeMesh();
     void FinishLoadedMesh();

@@ -201,6 +201,7 @@ void CMapMesh::UpdateTextures(const CPolygonMeshChangeScope& change) {
 }
 
 void CMapMesh::OnMeshChangeComplete(CPolygonMeshChangeScope& change) {
+    if (change.GetUserMode() != MAPMESH_OVERRIDE_MATERIAL) m_Mesh.SetHasLostFaces(false); // the entity's is no edit
     if (IsNodeValid()) {
         UpdateTextures(change);
         const int32_t shaped = int32_t(MESH_FACE_ADDED | MESH_FACE_MOVED | MESH_FACE_SMOOTHING) | MAPFACE_LOADED |

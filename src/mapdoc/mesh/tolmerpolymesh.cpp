@@ -14,6 +14,7 @@ CTolmerPolyMesh& CTolmerPolyMesh::operator=(const CTolmerPolyMesh& other) {
     CPolygonMesh::operator=(other);
     m_OverrideMaterial = other.m_OverrideMaterial;
     m_bTextureAxesDirty = other.m_bTextureAxesDirty;
+    m_bHasLostFaces = other.m_bHasLostFaces;
     ListMaterials(false);
     return *this;
 }

@@ -77,6 +77,10 @@ public:
     bool AreTextureAxesDirty() const { return m_bTextureAxesDirty; }
     void SetTextureAxesDirty(bool dirty = true) { m_bTextureAxesDirty = dirty; }
 
+    // Faces were lost when it was read from a file, and nobody has edited it since.
+    bool HasLostFaces() const { return m_bHasLostFaces; }
+    void SetHasLostFaces(bool lost) { m_bHasLostFaces = lost; }
+
     // The box around the displaced surface of subdivided faces. Not valid when there are none.
     const AABB_t& GetDisplacedPatchBounds() const;
 
@@ -95,4 +99,5 @@ private:
     mutable uint64_t m_nPatchBoundsStamp = ~uint64_t(0);
     bool m_bLoadMaterials = true;
     bool m_bTextureAxesDirty = false;
+    bool m_bHasLostFaces = false;
 };

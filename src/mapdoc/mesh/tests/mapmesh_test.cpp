@@ -18,6 +18,7 @@
 #include "mathlib/kmatrix.h"
 #include "movieobjects/meshconversion.h"
 #include "movieobjects/movieobjects.h"
+#include "polygonmesh/edits.h"
 #include "polygonmesh/tests/testmesh.h"
 #include "polygonmesh/texcoords.h"
 #include "standin_render/renderer.h"
@@ -132,6 +133,62 @@ TEST_F(MapMeshTest, DamagedMeshesStayInTheFile) {
     loaded.ReleaseMapFile();
     ASSERT_TRUE(loaded.LoadMapFile("maps/damaged.kmap"));
     EXPECT_TRUE(OnlyMesh(loaded).m_MeshData);
+}
+
+TEST_F(MapMeshTest, FacesThatCannotBeReadStayInTheFileUntilTheMeshIsEdited) {
+    const CTolmerPolyMesh& whole = Make()->GetPolyMesh();
+    std::string text = SaveText(m_Map);
+    size_t place = text.find('[', text.find("\"edgeNextIndices\" \"int_array\""));
+    ASSERT_NE(place, std::string::npos);
+    const CUtlVector<HalfEdgeHandle_t> halfEdges = whole.GetAllHalfEdges();
+    const auto wrong = std::ranges::find(halfEdges, whole.GetFirstHalfEdgeOfFace(whole.GetAllFaces()[1]));
+    for (auto i = halfEdges.begin(); i <= wrong; ++i) place = text.find('"', text.find(',', place + 1));
+    text.replace(place, text.find('"', place + 1) - place, "\"0");
+    m_Workspace.Write("content/village/maps/merged.kmap", text);
+    const auto getStored = [](const std::string& map) { return map.substr(map.find("\"vertexEdgeIndices\""), 3000); };
+
+    CMapDoc loaded;
+    LogCapture log;
+    ASSERT_TRUE(loaded.LoadMapFile("maps/merged.kmap"));
+    EXPECT_NE(log.text.find("Mesh \"mesh\" is damaged, and 1 of its faces can't be shown."), log.text.npos) << log.text;
+    CMapMesh& mesh = OnlyMesh(loaded);
+    EXPECT_EQ(mesh.GetPolyMesh().GetFaceCount(), 1);
+    loaded.FrameUpdate();
+    for (int again = 0; again < 2; ++again)
+        EXPECT_EQ(getStored(SaveText(loaded, "maps/merged.kmap")), getStored(text)) << again;
+    {
+        const CUndoScope undo("Edit");
+        OffsetFacesAlongNormal(mesh.GetPolyMesh(), mesh.GetPolyMesh().GetAllFaces(), 1);
+    }
+    g_pDataModel->Undo();
+    EXPECT_EQ(getStored(SaveText(loaded, "maps/merged.kmap")), getStored(text)) << "undone";
+    g_pDataModel->Redo();
+    EXPECT_NE(getStored(SaveText(loaded, "maps/merged.kmap")), getStored(text));
+    EXPECT_FALSE(mesh.m_MeshData);
+}
+
+TEST_F(MapMeshTest, NewMeshesHaveHardEdgesWhereTheirAngleSaysSo) {
+    const auto* node = m_Map.CreateNode<CMapMesh>("mesh");
+    EXPECT_NEAR(node->GetPolyMesh().GetSmoothingAngleCosine(), std::cos(40 * 3.14159265f / 180), 1e-5f);
+}
+
+TEST_F(MapMeshTest, FlippedFacesKeepTheirTextureCoordinates) {
+    CMapMesh* node = Make();
+    const CUndoScope undo("Flip");
+    CTolmerPolyMesh& mesh = node->GetPolyMesh();
+    {
+        const CPolygonMeshChangeGuard change(mesh, "Fit");
+        MeshStreamWriter<Vector2D> texcoords(mesh.m_FaceVertexData, MeshSemantic::Texcoord);
+        for (size_t i = 0; i < texcoords.values.size(); ++i) texcoords.values[i] = {float(i * i), 1 / float(i + 1)};
+    }
+    const auto sorted = [&] {
+        std::vector<Vector2D> values = Texcoords(*node);
+        std::ranges::sort(values, {}, [](const Vector2D& v) { return std::pair(v.x, v.y); });
+        return values;
+    };
+    const std::vector<Vector2D> before = sorted();
+    FlipAllFaces(mesh);
+    EXPECT_EQ(sorted(), before);
 }
 
 TEST_F(MapMeshTest, TheMaterialIsThatOfTheEntity) {
