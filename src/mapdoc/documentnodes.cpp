@@ -158,6 +158,8 @@ static CMapNode* CloneTree(const CMapNode& source, DmFileId_t file, uint32_t fla
     CMapNode* clone = source.CreateCopy(file);
     if (!clone) return nullptr;
     pairs.emplace_back(&source, clone);
+    const auto* instance = source.IsInstance() ? static_cast<const CMapInstance*>(&source) : nullptr;
+    if (instance && !instance->ShowsContent()) static_cast<CMapInstance*>(clone)->SetShowsContent(false); // copylimit.h
     source.ForEachChildNode([&](CMapNode& child) {
         const bool isSeenElsewhere = flags & CMapDoc::CLONE_SKIP_TARGETS && child.IsInstanceTarget();
         if (child.GetInstanceKind() != MapInstanceKind::Proxy && !isSeenElsewhere)

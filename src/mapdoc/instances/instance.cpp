@@ -77,7 +77,10 @@ void CMapInstance::Render(CToolRenderContext& context) {
 
 void CMapInstance::RemapReferences(const CloneMap& clones, bool dropOthers) {
     CMapEntityIONode::RemapReferences(clones, dropOthers);
-    if (const auto found = clones.find(GetTarget()); found != clones.end()) SetTarget(found->second);
+    const auto found = clones.find(GetTarget());
+    if (found == clones.end()) return;
+    if (m_hNotShown && m_hNotShown == m_Target.GetHandle()) m_hNotShown = found->second->GetHandle();
+    SetTarget(found->second);
 }
 
 // --- Who has to know ------------------------------------------------------------------------------------

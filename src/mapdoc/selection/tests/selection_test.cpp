@@ -570,6 +570,30 @@ TEST_F(DocumentSelectionTest, CordonsHideWhatIsOutside) {
     EXPECT_EQ(isVisible(), std::pair(true, true));
 }
 
+TEST_F(DocumentSelectionTest, CopiesOfEndlessCopiesAreNotShownEither) {
+    CMapNode* last = m_Alone;
+    for (int i = 0; i < 28; ++i) {
+        CMapNode* next = m_Map.CreateNode<CMapGroup>("");
+        for (int twice = 0; twice < 2; ++twice) m_Map.CreateNode<CMapInstance>("", next)->SetTarget(last);
+        last = next;
+    }
+    ASSERT_TRUE(m_Map.SaveMapFile("maps/copies.kmap"));
+    CMapDoc loaded;
+    ASSERT_TRUE(loaded.LoadMapFile("maps/copies.kmap"));
+    const auto countSeen = [&] {
+        size_t copies = 0;
+        for (const CMapNode* node : loaded.GetWorld()->GetAllChildren()) copies += node->GetInstancePaths().size();
+        return copies;
+    };
+    const size_t before = countSeen();
+    CSelection& selection = loaded.GetSelection();
+    selection.SelectAll();
+    GetTolmerClipboard().Copy(selection);
+    GetTolmerClipboard().Paste(loaded);
+    EXPECT_LE(countSeen(), before * 2);
+    GetTolmerClipboard().Copy(CSelection(loaded)); // lets go of all that
+}
+
 TEST_F(DocumentSelectionTest, TheClipboardOutlivesWhatItCopied) {
     auto* instance = m_Map.CreateNode<CMapInstance>("instance");
     instance->ShowNode(*m_Group);
