@@ -68,7 +68,7 @@ std::string CAnimGraphDoc_ConditionContainer::BuildExpression(CAnimGraphDoc_Comp
     for (const CSmartPtr<CAnimGraphDoc_Condition>& condition : m_conditions)
         if (const auto expression = condition ? condition->BuildExpression(context, transition) : std::nullopt)
             AppendExpression(text, " && ", *expression);
-    return text;
+    return text.empty() ? "false" : text;
 }
 
 std::optional<std::string>

@@ -44,7 +44,8 @@ public:
     void SetOwner(CAnimGraphDoc_DocumentContext* owner) { m_pOwner.Set(owner), SetOwnerOfParts(*this, owner); }
     void LinkParts() {}
 
-    // "true" for an empty list. Conditions without an expression are left out; empty when that leaves none.
+    // "true" for an empty list. Conditions without an expression, as those on something deleted, are left out; "false"
+    // when that leaves none.
     std::string BuildExpression(CAnimGraphDoc_CompileContext& context,
                                 const CAnimGraphDoc_StateTransition* transition) const;
     // Nothing when only one of them has no expression: then nobody can say whether all hold, or any.

@@ -201,8 +201,7 @@ bool CAnimGraphDoc_StateMachine::PasteStates(std::string_view text, CUtlVector<C
     for (int i = first; i < added.Count(); ++i)
         std::erase_if(added[i]->m_transitions, [&](const auto& transition) {
             const auto destination = transition ? pasted.find(transition->m_destState) : pasted.end();
-            if (destination == pasted.end() || !destination->first.IsValid() || destination->second == added[i].Get())
-                return true;
+            if (destination == pasted.end() || !destination->first.IsValid()) return true;
             transition->m_destState = destination->second->m_stateID;
             return false;
         });
@@ -211,18 +210,28 @@ bool CAnimGraphDoc_StateMachine::PasteStates(std::string_view text, CUtlVector<C
 
 // --- Compiling ------------------------------------------------------------------------------------------
 
+static constexpr int kNoState = 255; // running graphs count states in a byte
+
 std::string CAnimGraphDoc_State::BuildTransitionExpression(CAnimGraphDoc_CompileContext& context) const {
+    const CAnimGraphDoc_StateMachine* machine = GetStateMachine();
+    const Reflection::Object* holder = machine ? &machine->GetHolder() : nullptr;
     std::vector<std::string> conditions; // in their order, which is that of the messages
     for (const CSmartPtr<CAnimGraphDoc_StateTransition>& transition : m_transitions) {
         std::string& text = conditions.emplace_back("false");
         if (!transition || !transition->IsEnabled()) continue;
+        // One that leads nowhere would keep those after it from being taken.
+        const int destination = machine ? machine->GetStateIndex(transition->m_destState) : -1;
+        if (destination < 0)
+            context.Warning(holder,
+                            "The transition %s is never taken, since the state that it leads to doesn't exist",
+                            transition->GetDisplayName().Get());
+        if (destination < 0 || destination >= kNoState) continue;
         text = transition->m_conditionList.BuildExpression(context, transition.Get());
         // All transitions of the state are one script, which has to be valid for the others' sake.
         CGenericExprProgram program;
         std::string error;
-        if (text.empty() || context.GetScriptCompiler().Compile(text, &program, &error)) continue;
-        const CAnimGraphDoc_StateMachine* machine = GetStateMachine();
-        context.Error(machine ? &machine->GetHolder() : nullptr,
+        if (context.GetScriptCompiler().Compile(text, &program, &error)) continue;
+        context.Error(holder,
                       "The transition %s is never taken, since its conditions can't be compiled: %s",
                       transition->GetDisplayName().Get(),
                       error.c_str());
@@ -231,8 +240,7 @@ std::string CAnimGraphDoc_State::BuildTransitionExpression(CAnimGraphDoc_Compile
     // Each lies in the parentheses of those before it, and expressions can't nest deeper than 500.
     constexpr size_t kMaxTransitions = 400;
     if (conditions.size() > kMaxTransitions) {
-        const CAnimGraphDoc_StateMachine* machine = GetStateMachine();
-        context.Error(machine ? &machine->GetHolder() : nullptr,
+        context.Error(holder,
                       "State %s has %i transitions, of which only the first %i can be taken",
                       m_name.Get(),
                       int(conditions.size()),
@@ -240,10 +248,7 @@ std::string CAnimGraphDoc_State::BuildTransitionExpression(CAnimGraphDoc_Compile
         conditions.resize(kMaxTransitions);
     }
     std::string text = "-1";
-    for (size_t i = conditions.size(); i-- > 0;) {
-        const std::string index = std::to_string(i);
-        text = conditions[i].empty() ? index : conditions[i] + " ? " + index + " : (" + text + ")";
-    }
+    for (size_t i = conditions.size(); i-- > 0;) text = conditions[i] + " ? " + std::to_string(i) + " : (" + text + ")";
     return text;
 }
 
@@ -259,7 +264,6 @@ static CStateActionUpdater CompileAction(const CStateAction& action, CAnimGraphD
 
 void CAnimGraphDoc_StateMachine::Compile(CAnimGraphDoc_CompileContext& context,
                                          CAnimStateMachineUpdater& updater) const {
-    constexpr int kNoState = 255; // running graphs count states in a byte
     const Reflection::Object& holder = GetHolder();
     const auto startStates =
         std::ranges::count_if(m_states, [](const auto& state) { return state && state->m_bIsStartState; });

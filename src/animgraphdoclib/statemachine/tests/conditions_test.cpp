@@ -191,7 +191,7 @@ TEST_F(DocumentConditions, CompareWhatTheStatesDo) {
     condition->m_comparisonStateValue = StateValue::TotalTranslation_TargetState;
     EXPECT_EQ(GetExpression(), "(GetStateWeight( 1 ) == GetTotalTranslation_TargetState())");
     condition->m_comparisonValueType = Type::StateComparisonValue_Parameter;
-    EXPECT_EQ(GetExpression(), "");
+    EXPECT_EQ(GetExpression(), "false");
     EXPECT_THAT(messages,
                 ElementsAre(HasSubstr(" Parameter missing from State Status condition"),
                             HasSubstr("Comparison Parameter missing from State Status condition")));

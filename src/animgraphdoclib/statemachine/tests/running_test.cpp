@@ -83,6 +83,26 @@ TEST_F(RunningStateMachine, FollowsWhateverPeopleCallTheirParametersAndTags) {
     }
 }
 
+TEST_F(RunningStateMachine, GoesOnByWhatIsLeftAfterSomethingWasDeleted) {
+    auto& jumps = dynamic_cast<CAnimGraphDoc_ParameterCondition&>(
+        *toC->m_conditionList.AddCondition("CAnimGraphDoc_ParameterCondition"));
+    jumps.m_paramID = AddParameter("CBoolAnimParameter", "Jump");
+    parameters.RemoveParameter(parameters.GetParameter(0));
+    auto getStateInTheEnd = [&] {
+        const auto instance = Start();
+        for (int i = 0; i < 3; ++i) instance->Update({}, float(i) / 10, float(i + 1) / 10);
+        return GetState(*instance);
+    };
+    EXPECT_EQ(getStateInTheEnd(), 1);
+    EXPECT_THAT(messages, ElementsAre(HasSubstr("Parameter missing from Parameter condition")));
+
+    toC->m_conditionList.RemoveCondition(&jumps);
+    EXPECT_EQ(getStateInTheEnd(), 2);
+    machine.RemoveState(machine.m_states[2].Get());
+    EXPECT_EQ(getStateInTheEnd(), 1);
+    EXPECT_THAT(messages, ElementsAre(HasSubstr("The transition A -> <Unknown State> is never taken")));
+}
+
 TEST_F(RunningStateMachine, SendsNothingWhileNothingChanges) {
     auto& jumps = dynamic_cast<CAnimGraphDoc_ParameterCondition&>(
         *toB->m_conditionList.AddCondition("CAnimGraphDoc_ParameterCondition"));

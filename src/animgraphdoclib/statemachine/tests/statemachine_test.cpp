@@ -147,7 +147,8 @@ TEST_F(DocumentStateMachine, PastedStatesGetNewIds) {
     CUtlVector<CSmartPtr<CAnimGraphDoc_State>> added;
     EXPECT_TRUE(node.PasteStates(text, added));
     EXPECT_TRUE(node.PasteStates(text, added)); // states of the node's own class
-    EXPECT_THAT(GetTransitions(node), ElementsAre("A -> B", "B -> A", "A -> B", "B -> A"));
+    EXPECT_THAT(GetTransitions(node), ElementsAre("A -> B", "B -> A", "B -> B", "A -> B", "B -> A", "B -> B"));
+    EXPECT_EQ(node.m_states[3]->m_transitions[1]->m_destState, node.m_states[3]->m_stateID);
     ASSERT_EQ(added.Count(), 4);
     for (const auto& state : added) {
         EXPECT_TRUE(dynamic_cast<CAnimGraphDoc_NodeState*>(state.Get()));
