@@ -1,5 +1,6 @@
 #include "mapdoc/selection/clipboard.h"
 
+#include "mapdoc/instances/copylimit.h"
 #include "mapdoc/instances/editscopes.h"
 
 // Nobody edits this map, and its prefabs needn't be there.
@@ -101,6 +102,7 @@ CUtlVector<CMapNode*> CTolmerClipboard::Paste(CMapDoc& document, const matrix3x4
     const uint32_t flags = isBack ? uint32_t(CMapDoc::CLONE_KEEP_REFERENCES) : 0;
     CUtlVector<CMapNode*> pasted = document.CloneObjects(sources, parent, flags, &present);
     if (size_t(pasted.Count()) > count) pasted.resize(count); // without what instances show
+    if (!pasted.empty()) HideEndlessCopies(*document.GetWorld());
 
     matrix3x4_t fromOld, move;
     MatrixInverseGeneral(m_Frame, fromOld);

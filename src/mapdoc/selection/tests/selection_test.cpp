@@ -589,8 +589,8 @@ TEST_F(DocumentSelectionTest, CopiesOfEndlessCopiesAreNotShownEither) {
     CSelection& selection = loaded.GetSelection();
     selection.SelectAll();
     GetTolmerClipboard().Copy(selection);
-    GetTolmerClipboard().Paste(loaded);
-    EXPECT_LE(countSeen(), before * 2);
+    for (int i = 0; i < 3; ++i) GetTolmerClipboard().Paste(loaded);
+    EXPECT_LT(countSeen(), before * 2) << "however often";
     GetTolmerClipboard().Copy(CSelection(loaded)); // lets go of all that
 }
 
