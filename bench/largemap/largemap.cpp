@@ -112,7 +112,7 @@ void WriteLargeMap(const char* path, int nodes) {
         for (int j = 0; j < 4; ++j) line->AddPathNode()->SetOrigin(place + Vector(float(j) * 100, 0, 0));
     }
 
-    for (int i = 0; i < 50; ++i) make.Mesh<CMapStaticOverlay>(make.Place() + Vector(0, 0, 130), 1, 64);
+    for (int i = 0; i < nodes / 200; ++i) make.Mesh<CMapStaticOverlay>(make.Place() + Vector(0, 0, 130), 1, 64);
     auto* terrain = map.CreateNode<CMapTerrain>("terrain");
     terrain->SetScales({2048, 2048, 100});
     terrain->SetOrigin({-3000, 0, 0});

@@ -129,6 +129,7 @@ void CMapDoc::SetRootElement(CMapRootElement* root, MapDataReason reason) {
         if (!HasFlag(MAPDOC_NO_CONVERSIONS)) ConvertModelStates();
         ReportMapLoadProgress(MAPLOAD_GENERATE, 0);
         HideEndlessCopies(world); // before somebody asks for all places where a node is seen
+        world.UpdateBounds();     // decals look for what is near them, and what has no bounds may be anywhere
         UpdateDirtyProceduralObjects();
         HideEndlessCopies(world); // with what was generated
         ReportMapLoadProgress(MAPLOAD_GENERATE, 1);
