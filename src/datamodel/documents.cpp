@@ -1,6 +1,7 @@
 #include "datamodel/documents.h"
 
 #include "datamodel/encodings.h"
+#include "datamodel/framework.h"
 #include "morv0/logging.h"
 
 #include <algorithm>
@@ -249,7 +250,9 @@ std::optional<std::vector<DmElementHandle_t>> CDmDocuments::ReadElements(CUtlBuf
     // An element may load another document once it has been read itself.
     const bool wasUnserializing = std::exchange(m_bUnserializing, true);
     std::vector<DmElementHandle_t> elements = std::exchange(m_ReadElements, {});
+    const size_t dirtyBefore = g_pDmElementFramework->GetDirtyListSize(); // of thousands of other documents
     bool isRead = serializer.Unserialize(buffer, header, options, root);
+    g_pDmElementFramework->RemoveCleanElements(dirtyBefore);
     if (isRead && serializer.HasVersionHeader()) {
         ReportLostElements(m_ReadElements, *root, options.file);
         isRead = options.flags & DMREAD_NO_UPDATE || Update(header, *root);

@@ -1,6 +1,5 @@
 #include "datamodel/encodings.h"
 
-#include "datamodel/framework.h"
 #include "morv0/logging.h"
 
 #include <algorithm>
@@ -46,5 +45,4 @@ void SetLinkedType(CDmElement& element, TextView type) {
 void FinishReading(std::span<const DmElementHandle_t> elements) {
     for (const DmElementHandle_t handle : elements)
         if (CDmElement* element = g_pDataModel->GetElement(handle)) element->FinishUnserialization();
-    g_pDmElementFramework->RemoveCleanElements();
 }

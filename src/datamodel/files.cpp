@@ -10,22 +10,49 @@ static std::string NormalizeFileName(TextView name) {
     return MakeAbsoluteFilePath(name, "CONTENT").value_or(std::string(name));
 }
 
+template <class T, int INDEX_BITS> static int GetSlot(const DmHandleTable<T, INDEX_BITS>&, DmHandle<T> handle) {
+    return int(handle.value & ((1u << INDEX_BITS) - 1));
+}
+
+// By their names, which are texts of the data model's symbols. Maps open thousands of files, and ask for each by name.
+static auto& GetFilesByName() {
+    static auto* const files = new std::unordered_multimap<std::string_view, DmFileId_t, NoCaseHash, NoCaseEqual>;
+    return *files;
+}
+
+static void Rename(DmFileId_t id, DmFileRecord_t& file, CUtlSymbolLarge name) {
+    auto& files = GetFilesByName();
+    const auto [begin, end] = files.equal_range(file.name.String());
+    const auto old = std::find_if(begin, end, [id](const auto& entry) { return entry.second == id; });
+    if (old != end) files.erase(old);
+    file.name = name;
+    if (name.IsValid()) files.emplace(name.String(), id);
+}
+
+template <class Files> static void RemoveRecord(Files& files, DmFileId_t id) {
+    DmFileRecord_t* file = files.Get(id);
+    if (!file) return;
+    Rename(id, *file, {});
+    delete file;
+    files.Remove(id);
+}
+
 DmFileId_t CDataModel::FindFileId(TextView name) const {
     const std::string path = name.empty() ? "" : NormalizeFileName(name);
-    for (int slot = 0; !path.empty() && slot < m_Files.SlotCount(); ++slot) {
-        const DmFileRecord_t* file = m_Files.Get(m_Files.At(slot));
-        if (file && K_stricmp_fast(file->name.String(), path) == 0) return m_Files.At(slot);
-    }
-    return {};
+    const auto [begin, end] = GetFilesByName().equal_range(path);
+    const auto first = std::min_element(begin, end, [this](const auto& a, const auto& b) {
+        return GetSlot(m_Files, a.second) < GetSlot(m_Files, b.second);
+    });
+    return first == end ? DmFileId_t() : first->second;
 }
 
 DmFileId_t CDataModel::FindOrCreateFileId(TextView name) {
     if (name.empty()) return {};
     if (const DmFileId_t found = FindFileId(name)) return MarkFileLoaded(found), found;
     auto* record = new DmFileRecord_t;
-    record->name = GetSymbol(NormalizeFileName(name));
     const DmFileId_t file = m_Files.Add(record);
-    if (!file) delete record;
+    if (!file) return delete record, file;
+    Rename(file, *record, GetSymbol(NormalizeFileName(name)));
     return file;
 }
 
@@ -40,7 +67,7 @@ const char* CDataModel::GetFileName(DmFileId_t id) const {
     return file ? file->name.String() : nullptr;
 }
 void CDataModel::SetFileName(DmFileId_t id, TextView name) {
-    if (DmFileRecord_t* file = m_Files.Get(id)) file->name = GetSymbol(NormalizeFileName(name));
+    if (DmFileRecord_t* file = m_Files.Get(id)) Rename(id, *file, GetSymbol(NormalizeFileName(name)));
 }
 
 const char* CDataModel::GetFileFormat(DmFileId_t id) const {
@@ -107,10 +134,6 @@ static bool IsNeededElsewhere(const CDmElement& element) {
     return false;
 }
 
-template <class T, int INDEX_BITS> static int GetSlot(const DmHandleTable<T, INDEX_BITS>&, DmHandle<T> handle) {
-    return int(handle.value & ((1u << INDEX_BITS) - 1));
-}
-
 // The elements of a file, also hidden ones, in the order of their handles. Most files were read in one go, so that all
 // lie near the root; a map has hundreds of files and a million elements.
 template <class Elements> static std::vector<DmElementHandle_t> FindFileElements(const Elements& all, DmFileId_t file) {
@@ -161,13 +184,11 @@ void CDataModel::DestroyFileTree(DmFileId_t id) {
 void CDataModel::RemoveFileId(DmFileId_t id) {
     if (IsFileLoaded(id)) UnloadFileElements(id, DmUnloadMode_t::Destroy);
     if (GetFileElementCount(id) > 0) m_bAllNoted = true; // those that are left are in no file from now on
-    delete m_Files.Get(id);
-    m_Files.Remove(id);
+    RemoveRecord(m_Files, id);
 }
 
 void CDataModel::RemoveFileIdAndTree(DmFileId_t id) {
     if (IsFileLoaded(id)) DestroyFileTree(id);
     m_bAllNoted = true; // the others are in no file from now on
-    delete m_Files.Get(id);
-    m_Files.Remove(id);
+    RemoveRecord(m_Files, id);
 }

@@ -55,9 +55,11 @@ void CDmElementFramework::ProcessElementChanges() {
     CallListeners(m_Observers, [](IDmFrameworkObserver& observer) { observer.OnElementsResolved(); });
 }
 
-void CDmElementFramework::RemoveCleanElements() {
-    std::erase_if(m_Dirty, [](DmElementHandle_t handle) {
+void CDmElementFramework::RemoveCleanElements(size_t sizeBefore) {
+    if (sizeBefore >= m_Dirty.size()) return; // the list may have been processed meanwhile
+    const auto isClean = [](DmElementHandle_t handle) {
         const CDmElement* element = g_pDataModel->GetElement(handle);
         return !element || !element->IsDirty();
-    });
+    };
+    m_Dirty.erase(std::remove_if(m_Dirty.begin() + ptrdiff_t(sizeBefore), m_Dirty.end(), isClean), m_Dirty.end());
 }

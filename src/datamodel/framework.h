@@ -66,7 +66,9 @@ public:
 
     void AddToDirtyList(DmElementHandle_t element) { m_Dirty.push_back(element); }
     void AddToChangedList(DmElementHandle_t element) { m_Changed.push_back(element); }
-    void RemoveCleanElements(); // after a document was read
+    // For readers of documents: removes what is clean by now from all that has come since the list had this size.
+    size_t GetDirtyListSize() const { return m_Dirty.size(); }
+    void RemoveCleanElements(size_t sizeBefore);
 
     // --- App system ---
 

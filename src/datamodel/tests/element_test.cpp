@@ -334,5 +334,15 @@ TEST_F(DataModelTest, FilesAreKnownByOneName) {
     g_pDataModel->RemoveFileId(other);
     EXPECT_EQ(g_pDataModel->GetFileName(other), nullptr);
     EXPECT_NE(g_pDataModel->FindOrCreateFileId("z:/other.dmx"), other);
-    g_pDataModel->RemoveFileId(g_pDataModel->FindFileId("z:/other.dmx"));
+    const DmFileId_t third = g_pDataModel->FindFileId("z:/other.dmx");
+    g_pDataModel->SetFileName(third, "Z:/TEST.dmx");
+    EXPECT_FALSE(g_pDataModel->FindFileId("z:/other.dmx"));
+    DmFileId_t first; // of two with that name
+    for (int slot = 0; !first; ++slot)
+        if (const DmFileId_t file = g_pDataModel->GetFileId(slot); file == m_File || file == third) first = file;
+    EXPECT_EQ(g_pDataModel->FindFileId("z:/test.dmx"), first);
+    g_pDataModel->SetFileName(m_File, "z:/other.dmx");
+    EXPECT_EQ(g_pDataModel->FindFileId("z:/test.dmx"), third);
+    g_pDataModel->RemoveFileId(third);
+    EXPECT_FALSE(g_pDataModel->FindFileId("z:/test.dmx"));
 }

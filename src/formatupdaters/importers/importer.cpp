@@ -1,7 +1,6 @@
 #include "formatupdaters/importers/importer.h"
 
 #include "datamodel/element.h"
-#include "datamodel/framework.h"
 #include "datamodel/graph.h"
 #include "morv0/logging.h"
 
@@ -46,7 +45,6 @@ public:
         *root = m_Importer.read({buffer.PeekGet(), fileName ? fileName : "", options.file});
         if (!*root) return false;
         for (CDmElement* element : DmWalk(*root).Collect()) element->FinishUnserialization();
-        g_pDmElementFramework->RemoveCleanElements();
         return true;
     }
 
