@@ -4,12 +4,13 @@
 
 ParticleCollection::ParticleCollection(ParticleDefinition& definition, IParticleSystemQuery* query, int seed)
     : m_Definition(definition), m_pQuery(query), m_pNextInstance(std::exchange(definition.firstInstance, this)),
-      m_Random(seed) {}
+      m_ppLinkToThis(&definition.firstInstance), m_Random(seed) {
+    if (m_pNextInstance) m_pNextInstance->m_ppLinkToThis = &m_pNextInstance;
+}
 
 ParticleCollection::~ParticleCollection() {
-    ParticleCollection** at = &m_Definition.firstInstance;
-    while (*at != this) at = &(*at)->m_pNextInstance;
-    *at = m_pNextInstance;
+    *m_ppLinkToThis = m_pNextInstance;
+    if (m_pNextInstance) m_pNextInstance->m_ppLinkToThis = m_ppLinkToThis;
 }
 
 void ParticleCollection::AddChild(std::unique_ptr<ParticleCollection> child) {

@@ -129,6 +129,7 @@ private:
     ParticleDefinition& m_Definition;
     IParticleSystemQuery* m_pQuery; // null: nobody knows the map
     ParticleCollection *m_pNextInstance, *m_pNextSibling = nullptr;
+    ParticleCollection** m_ppLinkToThis; // in the list of instances
     CNewParticleEffect* m_pOwner = nullptr;
     std::vector<std::unique_ptr<ParticleCollection>> m_Children;
     std::shared_ptr<ParticleSceneObject> m_pSceneObject;
