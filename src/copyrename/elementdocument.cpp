@@ -2,7 +2,6 @@
 
 #include "datamodel/framework.h"
 #include "datamodel/graph.h"
-#include "datamodel/light/dmx.h"
 #include "formatupdaters/datamodeltier.h"
 #include "morv0/logging.h"
 
@@ -70,6 +69,15 @@ bool CElementDocument::Save(const char* path, CUtlString* error) {
     *error = warnings.GetReport();
     return false;
 }
+
+bool CListedElementDocument::Load(const char* path, CUtlString*) {
+    const WarningScope warnings; // which come again from whoever is asked instead
+    InitDataModelTier();         // which knows the formats
+    return !IsElementFileOpen(path) && g_pDataModel->IsFileFormatCurrent(path, nullptr) &&
+           UnserializeDMX(path, nullptr, &m_File) && m_File.GetRoot();
+}
+
+bool CListedElementDocument::Save(const char*, CUtlString*) { return false; }
 
 bool FixupElementFile(CReferenceVisitor& visit, const FixupTexts_t& texts, NewDocumentFn newDocument,
                       const std::function<void(const CDmxContext& file)>& list) {

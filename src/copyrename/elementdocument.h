@@ -2,8 +2,7 @@
 
 #include "copyrename/fixup.h"
 #include "datamodel/element.h"
-
-class CDmxContext;
+#include "datamodel/light/dmx.h"
 
 // An element file, loaded into the data model while its references are rewritten. A kind of file says where those are.
 class CElementDocument : public IReferenceDocument {
@@ -22,6 +21,17 @@ private:
     const CDisableUndo m_NoUndo;
     DmFileId_t m_File;
     DmxHeader_t m_Header;
+};
+
+// The same for checks and previews, which only ask for the references: without the data model, this takes a fraction of
+// the time. Refuses files that are open, old or damaged; then a CElementDocument knows more.
+class CListedElementDocument : public IReferenceDocument {
+public:
+    bool Load(const char* path, CUtlString* error) override;
+    bool Save(const char* path, CUtlString* error) override; // always false
+
+protected:
+    CDmxContext m_File;
 };
 
 // Whether the data model has the file.

@@ -120,7 +120,7 @@ class MapElements final : public CElementDocument {
     }
 };
 
-void ListMap(CReferenceVisitor& visit, const CDmxContext& map) {
+bool ListMap(CReferenceVisitor& visit, const CDmxContext& map) {
     MapTexts texts(visit);
     for (const CDmxElement* root : {map.GetRoot(), map.GetPrefixElement()})
         VisitDmxElements(root, [&](const CDmxElement& element) {
@@ -128,12 +128,28 @@ void ListMap(CReferenceVisitor& visit, const CDmxContext& map) {
             for (const CDmxAttribute& attribute : element.attributes)
                 for (const std::string_view text : attribute.GetStrings()) texts.Visit(attribute.name, text);
         });
+    return texts.IsOk();
+}
+
+class ListedMap final : public CListedElementDocument {
+    bool VisitReferences(CReferenceVisitor& visit) override { return ListMap(visit, m_File); }
+};
+
+// False when only the elements can tell.
+bool CheckMap(CReferenceVisitor& visit) {
+    CBufferString report;
+    CReferenceVisitor check(visit.m_Handler, visit.m_Request, visit.m_File, report, true);
+    if (!FixupDocument(check, kTexts, NewElementDocument<ListedMap>)) return false;
+    visit.m_Report.Append(report);
+    if (check.HasChanges()) visit.NoteChange();
+    return true;
 }
 
 class CCopyRename_Map final : public CCopyRename_Base {
 public:
     using CCopyRename_Base::CCopyRename_Base;
     bool FixupReferences(CReferenceVisitor& visit) override {
+        if (!visit.IsListing() && !visit.WritesFile() && CheckMap(visit)) return true;
         return FixupElementFile(
             visit, kTexts, NewElementDocument<MapElements>, [&](const CDmxContext& map) { ListMap(visit, map); });
     }
