@@ -77,9 +77,13 @@ private:
 
 } // namespace
 
+IModelDocMeshFileLoader& GetOwnMeshFileLoader() {
+    static SceneFileLoader own;
+    return own;
+}
+
 IModelDocMeshFileLoader& GetMeshFileLoader() {
     if (IModelDocMeshFileLoader* loader = g_pModelDocUtils ? g_pModelDocUtils->GetMeshFileLoader() : nullptr)
         return *loader;
-    static SceneFileLoader own;
-    return own;
+    return GetOwnMeshFileLoader();
 }

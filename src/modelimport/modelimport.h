@@ -6,5 +6,7 @@
 
 #include "iface/modeldocutils.h"
 
-// The host's loader, or ours when the host has none. Ours may be used by several threads at once.
+// The host's loader, or ours when the host has none.
 IModelDocMeshFileLoader& GetMeshFileLoader();
+// Ours, which several threads may use at once.
+IModelDocMeshFileLoader& GetOwnMeshFileLoader();

@@ -5,6 +5,7 @@
 #include "modeldoc/importing.h"
 #include "modeldoc/meshnodes/bonemodifiers.h"
 #include "modelload/nodes.h"
+#include "modelload/readahead.h"
 #include "modelload/sequences.h"
 
 #include <unordered_set>
@@ -24,8 +25,12 @@ public:
                 node->SetDisabled(true);
             }
         for (CUtlVector<CModelDocNode*> nodes = GetNextNodes(); !nodes.empty(); nodes = GetNextNodes())
-            for (CModelDocNode* node : nodes)
-                if (!Expand(*node)) return false;
+            for (size_t i = 0; i < nodes.size(); ++i) {
+                if (i % ReadAheadLoader::kMost == 0 &&
+                    nodes[i]->GetTypeDescriptor().expands == MODELDOC_WITH_ANIMATION_FILES)
+                    m_Files.Read(std::span(nodes).subspan(i));
+                if (!Expand(*nodes[i])) return false;
+            }
         for (const CModelDocNode* node : m_Waiting)
             m_Errors.ReportWarning(node, "%s \"%s\" has no parent bone", node->GetTypeName(), node->GetName());
         return true;
@@ -156,7 +161,7 @@ private:
 
     CModelDoc& m_Document;
     const char* const m_pPath;
-    IModelDocMeshFileLoader& m_Files;
+    ReadAheadLoader m_Files;
     CUtlVector<CUtlString>& m_Dependencies;
     CModelDocErrorList& m_Errors;
     std::unordered_set<const CModelDocNode*> m_Asked;

@@ -62,6 +62,36 @@ TEST_F(SequencesTest, ComeFromFiles) {
     EXPECT_EQ(pose[model.FindBoneIndex("hand")].position, Vector(0, 3, 0)); // the file doesn't have it
 }
 
+// Their files are read many at a time.
+TEST_F(SequencesTest, KeepTheOrderOfTheirNodes) {
+    const TestWorkspace workspace{{"content/village/models/wave.smd", kWave},
+                                  {"content/village/models/stand.smd", kBones + "end\n"}};
+    std::string nodes, expectedErrors, expected;
+    for (int i = 0; i < 150; ++i) {
+        const std::string number = std::to_string(i);
+        const std::string file = "models/" + (i % 50 == 20 ? "gone" + number : i % 3 ? "wave" : "stand") + ".smd";
+        nodes += "{ _class = \"AnimFile\" name = \"a" + number + "\" source_filename = \"" + file + "\" },";
+        if (i % 50 == 20)
+            expectedErrors += file + " can't be imported: there is no such file\n";
+        else
+            expected += "a" + number + (i % 3 ? " 3\n" : " 1\n");
+    }
+    CModelDoc document;
+    ASSERT_TRUE(
+        document.LoadFromText(ModelText(kSkeleton + "{ _class = \"AnimationList\" children = [ " + nodes + " ] }")));
+    CModelDocErrorList errors;
+    const auto loaded = LoadModel(document, "models/waving.kmdl", GetMeshFileLoader(), errors);
+    ASSERT_TRUE(loaded);
+    std::string found, foundErrors;
+    for (const ModelDocErrorEntry_t& entry : errors.m_Errors) foundErrors += entry.m_Text + '\n';
+    for (int i = 0; i < loaded->m_Model.m_Sequences.Count(); ++i) {
+        const ISequence& sequence = loaded->m_Model.GetSequence(i);
+        found += sequence.GetName() + (' ' + std::to_string(sequence.GetFrameCount())) + '\n';
+    }
+    EXPECT_EQ(foundErrors, expectedErrors);
+    EXPECT_EQ(found, expected);
+}
+
 TEST_F(SequencesTest, LeaveTheirMotionToTheGame) {
     // The hip goes 8 units along X and up by 1, and turns left.
     const TestWorkspace workspace{{"content/village/models/walk.smd", kBones + R"(time 1
