@@ -244,6 +244,9 @@ void CMapNode::OnNodeItDependsOnChanged(CMapNode* node, MapNodeChange_t) {
 
 void CMapNode::OnInstancePathsChanged() {
     for (const auto& helper : m_Helpers) helper->OnInstancePathsChanged();
+    // Fences follow their path to where it is seen.
+    if (CMapDoc* document = m_DependentNodes.empty() ? nullptr : GetMapDoc())
+        document->AddToNotifyList(this, MAPNODE_TRANSFORMED);
 }
 
 void CMapNode::RemoveDependentNode(const CMapNode* node) {

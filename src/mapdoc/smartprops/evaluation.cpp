@@ -78,6 +78,15 @@ void CSmartPropJob::PrepareViews(CMapSmartProp& node) {
     node.m_Views = std::move(views);
 }
 
+// A group with the path may be seen elsewhere; the game has it only there. Of several places, none is the right one.
+static matrix3x4_t GetPlaceOfPath(const CMapSmartProp& prop, const CMapPath& path) {
+    const std::vector<CMapInstancePath> places = path.GetInstancePaths(MapPaths::All, path.GetOwningWorld());
+    matrix3x4_t place = path.GetTransformMatrix();
+    if (places.size() == 1 && !places[0].empty() && !prop.HasAncestor(places[0].back()->GetTarget()))
+        ConcatTransforms(GetInstancePathTransform(places[0], &path), place, place);
+    return place;
+}
+
 void CSmartPropJob::Prepare() {
     auto* node = g_pDataModel->GetElement<CMapSmartProp>(m_hNode);
     CMapDoc* document = node ? node->GetMapDoc() : nullptr;
@@ -91,7 +100,7 @@ void CSmartPropJob::Prepare() {
         path->AddDependentNode(node);
         auto shape = std::make_unique<PathShape>();
         shape->name = reference.m_Name;
-        shape->transform = {path->GetOrigin(), 1, AngleQuaternion(path->GetAngles())};
+        shape->transform = ToCTransform(GetPlaceOfPath(*node, *path));
         path->GetCurve(CMapPath::Space::Path, shape->curve);
         m_Shapes.push_back(std::move(shape));
     }

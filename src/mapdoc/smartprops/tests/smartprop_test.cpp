@@ -249,6 +249,16 @@ TEST_F(SmartPropTest, FollowsItsPath) {
     end->SetOrigin({0, 20, 7});
     m_Map.FrameUpdate();
     EXPECT_EQ(Places(*prop), "a 0 0 7;a 0 8 7;a 0 16 7;");
+    auto* group = m_Map.CreateNode<CMapGroup>("group");
+    auto* instance = m_Map.CreateNode<CMapInstance>("instance");
+    ASSERT_TRUE(group->AddChild(road) && instance->SetTarget(group));
+    m_Map.FrameUpdate();
+    instance->SetOrigin({100, 0, 0});
+    m_Map.FrameUpdate();
+    m_Map.FrameUpdate();
+    EXPECT_EQ(Places(*prop), "a 100 0 7;a 100 8 7;a 100 16 7;") << "where the path is seen";
+    ASSERT_TRUE(m_Map.GetWorld()->AddChild(road));
+    m_Map.DeleteNode(instance);
     undo.reset();
     undo.emplace("Delete");
     m_Map.DeleteNode(road);
