@@ -74,16 +74,17 @@ static std::vector<DmElementHandle_t> FindNodesShownOnlyBy(CMapNode& top) {
     return found;
 }
 
-// What other instances show of a node that goes, stays in the map.
+// What other instances show of a node that goes, stays in the map, with what is shown inside of that.
 static void KeepNodesShownByOthers(const CMapNode& gone) {
-    CMapWorld* world = gone.GetParentWorld();
-    for (CMapNode* node : gone.GetAllChildren(MAPWALK_SKIP_WORLDS)) {
-        const auto isOther = [&](const CMapInstance* instance) {
+    const auto isShownByOthers = [&](const CMapNode* node) {
+        return std::ranges::any_of(node->GetReferencingInstances(MAPINSTANCE_REGULAR), [&](const CMapNode* instance) {
             return instance->GetMapDoc() && !instance->HasAncestor(&gone);
-        };
-        if (node->HasAncestor(&gone) &&
-            std::ranges::any_of(node->GetReferencingInstances(MAPINSTANCE_REGULAR), isOther))
-            world->AddChild(node);
+        });
+    };
+    while (true) {
+        const CUtlVector<CMapNode*> nodes = gone.GetAllChildren(MAPWALK_SKIP_WORLDS);
+        const auto shown = std::ranges::find_if(nodes, isShownByOthers);
+        if (shown == nodes.end() || !gone.GetParentWorld()->AddChild(*shown)) return;
     }
 }
 
@@ -111,6 +112,7 @@ void CMapDoc::DeleteNode(CMapNode* node, bool prune) {
     CMapNode* parent = node ? node->GetParent() : nullptr;
     if (!parent || node->GetMapDoc() != this) return;
     GetEditScopes().CloseBelow(*node);
+    KeepNodesShownByOthers(*node);
     const bool isMesh = node->GetMeshNode();
     const std::vector<DmElementHandle_t> shown = FindNodesShownOnlyBy(*node);
     std::vector<DmElementHandle_t> tree, previews;
@@ -124,11 +126,7 @@ void CMapDoc::DeleteNode(CMapNode* node, bool prune) {
     parent->RemoveChild(node);
     for (const DmElementHandle_t handle : tree) g_pDataModel->DestroyElement(handle); // undo brings them back
     UpdatePreviewsOf(*this, previews);
-    for (const DmElementHandle_t handle : shown) {
-        auto* target = g_pDataModel->GetElement<CMapNode>(handle);
-        if (target && target->GetParent()) KeepNodesShownByOthers(*target);
-        DeleteNode(target, prune);
-    }
+    for (const DmElementHandle_t handle : shown) DeleteNode(g_pDataModel->GetElement<CMapNode>(handle), prune);
     const bool isEmpty = parent->IsGroup() ? parent->GetChildNodes().empty() : isMesh && IsEmptyBrushEntity(*parent);
     if (prune && isEmpty && !parent->IsInstanceTarget()) DeleteNode(parent, true);
 }

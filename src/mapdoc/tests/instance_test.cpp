@@ -59,6 +59,21 @@ TEST_F(InstanceTest, WhatNobodyShowsAnyMoreGoes) {
     EXPECT_TRUE(!node || !node->GetMapDoc());
 }
 
+// It is seen there alone, though it lies in another group.
+TEST_F(InstanceTest, WhatIsShownElsewhereOutlivesItsGroup) {
+    auto* group = m_Map.CreateNode<CMapNode>("group");
+    ASSERT_TRUE(group->AddChild(m_Shown));
+    g_pDataModel->PopUndo();
+    g_pDataModel->PushUndo("Delete");
+    m_Map.DeleteNode(group);
+    g_pDataModel->PopUndo();
+    EXPECT_EQ(m_Instances[0]->GetTarget(), m_Shown);
+    EXPECT_TRUE(m_Shown->GetMapDoc());
+    g_pDataModel->Undo();
+    EXPECT_EQ(m_Shown->GetParent(), group);
+    g_pDataModel->PushUndo("Test");
+}
+
 struct OpenInstanceTest : MapDocTest {};
 
 TEST_F(OpenInstanceTest, EndlessCopiesAreNotShownAndStayInTheFile) {
