@@ -290,15 +290,33 @@ void CAnimDemoManager::AddIKTracks(DemoFrame_t& frame) const {
     }
 }
 
+// A bone turns about its parent, and its translation comes on top. So the translations make up for what the rotations
+// and scales lose: the farther a bone is from its parent, the more that would move it.
+static void ReduceTracks(DemoBoneTracks_t& tracks, const Vector& bindPosition,
+                         const CAnimDemoCaptureSettings& settings) {
+    const DemoBoneTracks_t exact = tracks; // with a key of each track for every time
+    tracks.m_rotation.Reduce(settings.m_flMaxSplineErrorRotation);
+    RoundTrack(tracks.m_rotation, settings.m_flMaxQuantizationErrorRotation);
+    tracks.m_scale.Reduce(settings.m_flMaxSplineErrorScale);
+    for (size_t i = 0; i < exact.m_translation.m_keys.size(); ++i) {
+        DemoTrackKey_t<Vector>& key = tracks.m_translation.m_keys[i];
+        const CTransform wanted{key.m_value, exact.m_scale.m_keys[i].m_value, exact.m_rotation.m_keys[i].m_value};
+        const CTransform kept{{}, tracks.m_scale.Evaluate(key.m_flTime), tracks.m_rotation.Evaluate(key.m_flTime)};
+        key.m_value = wanted.TransformPoint(bindPosition) - kept.TransformPoint(bindPosition);
+    }
+    tracks.m_translation.Reduce(settings.m_flMaxSplineErrorTranslation);
+}
+
 void CAnimDemoManager::UpdateProcessing() {
     if (!IsProcessing()) return;
     DemoFrame_t& frame = m_pData->m_frames.back();
     const size_t boneCount = frame.m_boneTracks.size(), entry = size_t(m_nNextEntry++);
     if (entry < boneCount) {
-        DemoBoneTracks_t& bone = frame.m_boneTracks[entry];
-        bone.m_rotation.Reduce(m_Settings.m_flMaxSplineErrorRotation);
-        bone.m_translation.Reduce(m_Settings.m_flMaxSplineErrorTranslation);
-        bone.m_scale.Reduce(m_Settings.m_flMaxSplineErrorScale);
+        const int bone = m_pData->m_boneInfos[entry].m_nBoneIndex;
+        if (bone >= 0)
+            ReduceTracks(frame.m_boneTracks[entry],
+                         m_Context.GetGraph().GetSkeleton()->m_localSpaceTransforms[bone].position,
+                         m_Settings);
     } else {
         DemoIKTracks_t& chain = frame.m_ikTracks[entry - boneCount];
         chain.m_rotation.Reduce(m_Settings.m_flIkRotation_MaxSplineError);

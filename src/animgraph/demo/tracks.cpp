@@ -168,17 +168,25 @@ static Quaternion CompleteRotation(const Vector& xyz, bool isPositive) {
     const float w = std::sqrt(std::max(1 - xyz.LengthSqr(), 0.0f));
     return {xyz.x, xyz.y, xyz.z, isPositive ? w : -w};
 }
+static Quaternion RoundRotation(const Quaternion& rotation, int bits) {
+    Vector rounded;
+    for (int i = 0; i < 3; ++i) rounded[i] = FromSteps(GetSteps(rotation[i], 1, bits), 1, bits);
+    return CompleteRotation(rounded, rotation.w >= 0);
+}
 
 // Half a turn has little left for w, which so depends much on the others.
 static int BitsForRotations(const RotationTrack_t& track, float tolerance) {
     int bits = BitsForSteps(2, tolerance);
     const auto isNear = [&](const DemoTrackKey_t<Quaternion>& key) {
-        Vector rounded;
-        for (int i = 0; i < 3; ++i) rounded[i] = FromSteps(GetSteps(key.m_value[i], 1, bits), 1, bits);
-        return Distance(key.m_value, CompleteRotation(rounded, key.m_value.w >= 0)) <= tolerance;
+        return Distance(key.m_value, RoundRotation(key.m_value, bits)) <= tolerance;
     };
     while (bits < kMaxBits && !std::ranges::all_of(track.m_keys, isNear)) ++bits;
     return bits;
+}
+
+void RoundTrack(RotationTrack_t& track, float tolerance) {
+    const int bits = BitsForRotations(track, tolerance);
+    for (DemoTrackKey_t<Quaternion>& key : track.m_keys) key.m_value = RoundRotation(key.m_value, bits);
 }
 
 void WriteTrack(BitBufferWriter& writer, const RotationTrack_t& track, float tolerance) {

@@ -32,6 +32,8 @@ using ScaleTrack_t = DemoTrack_t<float>;
 void WriteTrack(BitBufferWriter& writer, const RotationTrack_t& track, float tolerance);
 void WriteTrack(BitBufferWriter& writer, const TranslationTrack_t& track, float tolerance);
 void WriteTrack(BitBufferWriter& writer, const ScaleTrack_t& track, float tolerance);
+// Leaves of the keys what `WriteTrack` keeps.
+void RoundTrack(RotationTrack_t& track, float tolerance);
 // False when the stream is damaged or ends too early. A scale track that was written without keys gets one of 1.
 bool ReadTrack(BitBufferReader& reader, RotationTrack_t& track, float tickInterval, uint32_t startTick);
 bool ReadTrack(BitBufferReader& reader, TranslationTrack_t& track, float tickInterval, uint32_t startTick);

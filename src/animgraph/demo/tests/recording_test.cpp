@@ -80,6 +80,35 @@ TEST_F(DemoTest, PlaysWhatWasRecorded) {
     EXPECT_FALSE(demo.IsPlayingBack());
 }
 
+// The farther a bone is from its parent, the more a lost part of its turn would move it.
+TEST_F(DemoTest, BonesThatOnlyTurnStayInTheirPlace) {
+    settings->m_settings.m_flMaxSplineErrorTranslation = 0.5f;
+    const Vector hips(0, 0, 40);
+    test.graph->m_pSkeleton->m_localSpaceTransforms[0].position = hips;
+    const auto instance = test.Start();
+    CAnimDemoManager& demo = instance->GetDemoManager();
+    ASSERT_TRUE(demo.StartRecording());
+    CAnimPose pose;
+    pose.SetSkeleton(test.graph->GetSkeleton());
+    pose.SetToBindPose();
+    pose.AddRef();
+    for (int i = 0; i < 150; ++i) {
+        pose.SetLocalTransform(0, {hips, 1, AxisAngleQuaternion(3 * std::sin(6 * i * kTick), {1, 0, 0})});
+        demo.RecordPose(pose, i * kTick);
+    }
+    demo.StopRecording();
+    const std::vector<uint8_t> bytes(demo.GetRecordedData().begin(), demo.GetRecordedData().end());
+    for (bool isLoaded : {false, true}) {
+        if (isLoaded) ASSERT_TRUE(demo.LoadRecordedData(bytes));
+        demo.StartPlayback();
+        float farthest = 0;
+        for (int i = 1; i < 149; ++i)
+            farthest = std::max(farthest, (Play(*instance, i * kTick, 0).position - hips).Length());
+        EXPECT_LT(farthest, 0.6f) << isLoaded; // what the spline and rounding may lose
+        demo.StopPlayback();
+    }
+}
+
 TEST_F(DemoTest, WhoHasRecordedPlaysAllOfIt) {
     const auto instance = test.Start({.m_flInstanceParam = 1.0f / 30});
     for (float none : {0.0f, -1.0f, NAN, INFINITY}) instance->SetInstanceParam(none); // ignored
