@@ -317,8 +317,8 @@ bool DeleteContentFile(const CopyRenameSettings_t& settings, const CopyRenameFil
     if (settings.bUsePerforce) {
         g_pP4->SetChangelistDescription(changelist.c_str());
         if (!AskWhetherKnown(path, report)) return false;
-        // What was never submitted is nowhere else.
-        if (g_pP4->GetFileStatus(path.c_str()) == P4_STATUS_OPENED && !Recycle(path, kFailure, report)) return false;
+        // What was never submitted is nowhere else, also when the file was deleted there and then made anew.
+        if (g_pP4->QueryFile(path.c_str()) && !Recycle(path, kFailure, report)) return false;
         g_pP4->Revert(path.c_str());
         const std::optional<bool> isKnown = AskWhetherKnown(path, report);
         if (!isKnown) return false;

@@ -302,8 +302,10 @@ TEST(FileOperations, TheTrashGetsWhatWasNeverSubmitted) {
     const std::string copy = kFolder + "materials/d.kmat";
     EXPECT_TRUE(g_pP4->BranchCopy((kFolder + "materials/b.kmat").c_str(), copy.c_str()) && g_pP4->Edit(copy.c_str()));
     workspace.Write("content/village/materials/d.kmat", "d changed");
+    EXPECT_TRUE(g_pP4->Delete(PathOf("c").c_str()));
+    workspace.Write("content/village/materials/c.kmat", "c changed"); // made anew
     const std::filesystem::path trash = std::string(getenv("XDG_DATA_HOME")) + "/Trash";
-    for (const char* name : {"a", "d"}) {
+    for (const char* name : {"a", "c", "d"}) {
         std::filesystem::remove_all(trash);
         const Request request("xp", name, name);
         CBufferString report;
