@@ -132,7 +132,10 @@ CUtlVector<CUtlString> GetSearchPathList(const char* pathID, bool packages) {
     CUtlVector<CUtlString> list;
     for (size_t begin = 0, end; begin < folders.size(); begin = end + 1) {
         end = std::min(folders.find(';', begin), folders.size());
-        list.AddToTail(folders.substr(begin, end - begin));
+        const std::string folder = folders.substr(begin, end - begin);
+        // One that is listed twice would seem to hide its own files.
+        if (std::ranges::none_of(list, [&](const CUtlString& other) { return K_stricmp_fast(other, folder) == 0; }))
+            list.AddToTail(folder);
     }
     return list;
 }

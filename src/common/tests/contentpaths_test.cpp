@@ -82,4 +82,11 @@ TEST(ContentPaths, AreMadeAbsolute) {
     EXPECT_FALSE(MakeAbsoluteFilePath("missing.kmat", "NOWHERE"));
 }
 
+TEST(ContentPaths, AModThatIsListedTwiceIsSearchedOnce) {
+    const TestWorkspace workspace{{"gameinfo.gi", R"("GameInfo" { "mods" { "village" "" "core" "" "Village" "" } })"},
+                                  {"content/village/a.txt", ""},
+                                  {"content/core/a.txt", ""}};
+    EXPECT_EQ(GetSearchPathList("CONTENT"), (CUtlVector<CUtlString>{"c:/content/village/", "c:/content/core/"}));
+}
+
 } // namespace
