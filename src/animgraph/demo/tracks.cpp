@@ -229,7 +229,8 @@ bool ReadTrack(BitBufferReader& reader, TranslationTrack_t& track, float tickInt
     const int bits = ReadBitsPerValue(reader);
     for (DemoTrackKey_t<Vector>& key : track.m_keys)
         for (int i = 0; i < 3; ++i) key.m_value[i] = ReadQuantizedFloat(reader, range, bits);
-    return ReadTicks(reader, track, tickInterval, startTick) && std::isfinite(range);
+    constexpr float kMaxRange = 1e18f; // the spline and the bones around it have to stay numbers, too
+    return ReadTicks(reader, track, tickInterval, startTick) && std::abs(range) <= kMaxRange;
 }
 
 // Most bones are never scaled: they only have the count 0.

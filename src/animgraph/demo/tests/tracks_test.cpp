@@ -134,4 +134,11 @@ TEST(DemoTracks, DamagedStreamsAreRefused) {
     EXPECT_TRUE(isRefused(RotationTrack_t()));
     EXPECT_TRUE(isRefused(TranslationTrack_t()));
     EXPECT_TRUE(isRefused(ScaleTrack_t()));
+
+    uint32_t written[16] = {};
+    BitBufferWriter writer(written, sizeof written);
+    WriteTrack(writer, TranslationTrack_t{{{{3e38f, 0, 0}, 0, 0}, {{-3e38f, 0, 0}, kTick, 1}}}, 1e30f);
+    BitBufferReader reader(written, sizeof written);
+    TranslationTrack_t farAway;
+    EXPECT_FALSE(ReadTrack(reader, farAway, kTick, 0)); // no number would come out between the keys
 }
