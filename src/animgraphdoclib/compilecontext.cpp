@@ -42,12 +42,9 @@ int CAnimGraphDoc_CompileContext::CompileChildNode(const CAnimGraphDoc_NodeConne
 
 CAnimUpdateNodeRef CAnimGraphDoc_CompileContext::CompileInput(const CAnimGraphDoc_NodeConnection& connection,
                                                               const Reflection::Object& object, const char* warning) {
-    CAnimUpdateNodeRef child;
-    if (connection.IsValid())
-        child.m_nodeIndex = CompileChildNode(connection);
-    else
-        Warning(&object, "%s", warning);
-    return child;
+    const int index = CompileChildNode(connection);
+    if (index < 0) Warning(&object, "%s", warning);
+    return {index};
 }
 
 // --- Parameters, tags and components --------------------------------------------------------------------

@@ -49,7 +49,7 @@ public:
     // --- Nodes -------------------------------------------------------------------------------------------
 
     int CompileChildNode(const CAnimGraphDoc_NodeConnection& connection) const; // its index; -1 when there is none
-    // The same for an input that should be connected: when it isn't, the warning says so.
+    // The same for an input that should be connected: when it isn't, or its node was deleted, the warning says so.
     CAnimUpdateNodeRef CompileInput(const CAnimGraphDoc_NodeConnection& connection, const Reflection::Object& object,
                                     const char* warning);
     const CAnimNodePath& GetCurrentPath() const { return m_CurrentPath; } // of the containers around the node

@@ -65,7 +65,7 @@ CSmartPtr<CAnimUpdateNodeBase> CAnimGraphDoc_AimMatrixNode::Compile(CAnimGraphDo
     }
     node->m_bResetChild = m_bResetBase;
     if (m_blendMode != AimMatrixBlendMode::AimMatrixBlendMode_None) {
-        if (!m_inputConnection.IsValid()) context.Error(this, "Aim Matrix is missing a child.");
+        if (context.CompileChildNode(m_inputConnection) < 0) context.Error(this, "Aim Matrix is missing a child.");
         node->m_pChildNode.m_nodeIndex = context.CompileChildNode(m_inputConnection);
     }
 

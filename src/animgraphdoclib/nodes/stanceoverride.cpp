@@ -29,7 +29,8 @@ REFLECTED_CLASS(CAnimGraphDoc_StanceOverrideNode, CAnimGraphDoc_Node, .label = "
                 .metadata = {{"Color", 0x159165ff}})
 
 CSmartPtr<CAnimUpdateNodeBase> CAnimGraphDoc_StanceOverrideNode::Compile(CAnimGraphDoc_CompileContext& context) const {
-    if (!m_inputConnection.IsValid()) return context.Error(this, "Missing connection to child node"), nullptr;
+    if (context.CompileChildNode(m_inputConnection) < 0)
+        return context.Error(this, "Missing connection to child node"), nullptr;
     CSmartPtr<CStanceOverrideUpdateNode> node(new CStanceOverrideUpdateNode);
     node->m_pChildNode.m_nodeIndex = context.CompileChildNode(m_inputConnection);
     node->m_hParameter = context.GetParamHandle(m_blendParamID);

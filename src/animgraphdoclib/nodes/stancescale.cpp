@@ -15,7 +15,8 @@ REFLECTED_CLASS(CAnimGraphDoc_StanceScaleNode, CAnimGraphDoc_Node, .label = "Sta
                 .metadata = {{"Color", 0x159165ff}})
 
 CSmartPtr<CAnimUpdateNodeBase> CAnimGraphDoc_StanceScaleNode::Compile(CAnimGraphDoc_CompileContext& context) const {
-    if (!m_inputConnection.IsValid()) return context.Error(this, "Missing connection to child node"), nullptr;
+    if (context.CompileChildNode(m_inputConnection) < 0)
+        return context.Error(this, "Missing connection to child node"), nullptr;
     CSmartPtr<CStanceScaleUpdateNode> node(new CStanceScaleUpdateNode);
     node->m_pChildNode.m_nodeIndex = context.CompileChildNode(m_inputConnection);
     node->m_hParam = context.GetParamHandle(m_param);

@@ -53,6 +53,14 @@ TEST_F(AnimGraphDocCompile, NodesFindTheirChildren) {
                 ElementsAre("1 2 100%d: Mix node is missing a child.\n",
                             "1 2 100%d: Mix node is missing a child.\n",
                             "2 0 The graph has no final pose"));
+
+    mix->m_addedInput = {};
+    const CAnimGraphDoc_NodeConnection toDeleted = mix->m_baseInput;
+    graph->m_nodeManager.RemoveNode(group->m_nNodeID);
+    mix->m_baseInput = toDeleted;
+    messages.clear();
+    CompileAnimGraph(*graph, nullptr);
+    EXPECT_EQ(messages.size(), 3u); // both inputs are empty
 }
 
 // A console that knows such links opens the model at a click.
