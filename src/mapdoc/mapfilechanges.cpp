@@ -178,7 +178,7 @@ void CMapFileManager::UpdateBeforeEdit(IMapFileReference& reference) {
 // --- Saving ---------------------------------------------------------------------------------------------
 
 bool CMapFileManager::SaveMapFile(IMapFileReference& reference, MapEncoding encoding, const char* path) {
-    const Place place = Find(reference);
+    Place place = Find(reference);
     if (!place.file) {
         Warning("There is no open map to save.\n");
         return false;
@@ -196,7 +196,9 @@ bool CMapFileManager::SaveMapFile(IMapFileReference& reference, MapEncoding enco
     if (isOwn && IsOutdated(reference) && GetHolding(*place.file, *place.holder) == MapHolding::Behind)
         if (const std::optional<bool> saved = SaveNewest(*place.file, encoding)) {
             UpdateReferences(reference);
-            return *saved;
+            // What is on disk may be damaged. Then this is the newest map that there is.
+            if (!*saved || !IsOutdated(reference) || !reference.AcceptsReferenceUpdates()) return *saved;
+            place = Find(reference);
         }
     if (isOwn && !MayReplaceFile(*place.file, *place.holder)) return false;
     CMapRootElement& root = *place.holder->root;

@@ -120,6 +120,17 @@ TEST_F(NewestMapsTest, ANewerFileIsReplacedWhenTheUserSavesOnceMore) {
     }
 }
 
+TEST_F(NewestMapsTest, AnOpenMapCanBeSavedOverADamagedFile) {
+    CMapDoc room(0, &m_Host);
+    ASSERT_TRUE(room.LoadMapFile("maps/room.kmap"));
+    m_Workspace.Write("content/village/maps/room.kmap", "damaged");
+    room.Activate();
+    EXPECT_FALSE(room.SaveMapFile());
+    EXPECT_EQ(m_Messages.size(), 1u);
+    EXPECT_TRUE(room.SaveMapFile());
+    EXPECT_EQ(LampOnDisk(), 1);
+}
+
 // Nor does anybody replace edits that his host hasn't let him take yet.
 TEST_F(NewestMapsTest, WhoIsBehindNeverSavesAnOldMap) {
     Host refusing;
