@@ -441,7 +441,10 @@ public:
             node->CollectTargetNames(m_Own);
     }
     // The prefab's values are applied after the prefix.
-    void AddRenaming(MapEntityRenaming_t renaming) { m_Renamings.push_back(std::move(renaming)); }
+    void AddRenaming(MapEntityRenaming_t renaming) {
+        for (const char*& other : renaming.others) other = g_pDataModel->GetSymbol(other).String(); // it may go next
+        m_Renamings.push_back(std::move(renaming));
+    }
 
     CUtlString Find(const CUtlString& name) const {
         CUtlString found = WithPrefix(m_Prefix.c_str(), name);

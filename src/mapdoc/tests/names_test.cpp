@@ -108,6 +108,32 @@ TEST_F(NamesTest, PatternsStayWhileTheyMeanOthers) {
     EXPECT_EQ(describe(), "candl* candl*") << "nobody else is meant from now on";
 }
 
+TEST_F(NamesTest, PatternsInAPrefabFollowTheLastOneThatItRenames) {
+    {
+        CMapDoc hall;
+        const CDisableUndo disableUndo;
+        ASSERT_TRUE(hall.NewMap("maps/hall.kmap"));
+        for (const char* name : {"room_1", "room_2"}) {
+            hall.GetRootElement()->m_Variables->AddVariable(name, "target_source", name);
+            hall.CreateNode<CMapPrefab>(name)->BindVariable("targetName", name);
+        }
+        hall.GetWorld()->AddRelayPlug("light");
+        hall.GetWorld()->AddConnection({.outputName = "light", .targetName = "room_*", .inputName = "TurnOn"});
+        ASSERT_TRUE(hall.SaveMapFile());
+    }
+    const CUndoScope undo("Test");
+    CMapGameDataNode* button = MakeLamp(m_Map, "button");
+    button->AddConnection({.outputName = "OnTurnedOn", .targetName = "hall", .inputName = "light"});
+    auto* prefab = m_Map.CreateNode<CMapPrefab>("hall");
+    prefab->SetTargetMapPath("maps/hall.kmap");
+    prefab->SetTargetName("hall");
+    prefab->SetVariableOverride("room_1", "north");
+    prefab->SetVariableOverride("room_2", "south");
+    ASSERT_TRUE(prefab->CollapseToGroup());
+    ASSERT_EQ(button->GetConnections().size(), 1u);
+    EXPECT_STREQ(button->GetConnections()[0]->m_TargetName.Get().String(), "south*");
+}
+
 // A property that is bound takes its variable's value again each time.
 TEST_F(NamesTest, WhatIsTypedOverAVariableChangesThat) {
     CMapDoc room;
