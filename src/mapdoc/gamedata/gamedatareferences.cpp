@@ -106,7 +106,11 @@ bool RemapNodeIDs(FGDType type, CUtlString& text, const CMapNode::CloneMap& clon
 
 void CMapGameDataNode::RemapReferences(const CloneMap& clones, bool dropOthers) {
     const auto remap = [&](FGDType type, CUtlString& text) { return RemapNodeIDs(type, text, clones, dropOthers); };
-    ForEachKey(remap);
+    const auto isNodeID = [](const CFGDVariable* variable) {
+        return variable->m_Type.type == FGD_NODE_ID || variable->m_Type.type == FGD_NODE_ID_LIST;
+    };
+    // Few classes have such keys, and a map's build asks all entities once for each group that instances show.
+    if (m_pClass && std::ranges::any_of(m_pClass->m_Variables, isNodeID)) ForEachKey(remap);
     ForEachNestedKey(*this, remap);
 }
 
