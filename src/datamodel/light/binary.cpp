@@ -130,8 +130,8 @@ void BinaryReader::ReadElements() {
 }
 
 void BinaryReader::ReadAttributes(CDmxElement& element, std::span<const CDmxElement* const> elements, bool isPrefix) {
-    const int32_t count = Get<int32_t>();
-    for (int32_t i = 0; i < count && !m_bFailed; ++i) {
+    const size_t count = GetCount(2); // a name and a type
+    for (size_t i = 0; i < count && !m_bFailed; ++i) {
         CDmxAttribute attribute;
         attribute.name = GetTextOrPlace(isPrefix ? 0 : m_Layout.nameBytes);
         attribute.type = ReadBinaryType(Get<uint8_t>(), m_Layout);

@@ -249,6 +249,9 @@ TEST(DmxBinary, CutAndAlteredFilesDoNoHarm) {
         altered.replace(i, 4, "\xff\xff\xff\x7f");
         if (Read(workspace, altered, &file)) Describe(file);
     }
+    std::string altered = whole;
+    altered.replace(whole.size() - 4, 4, "\xff\xff\xff\xff"); // so many attributes has the last element
+    EXPECT_FALSE(Read(workspace, altered, &file));
 }
 
 TEST(Dmx, HeadersDecide) {
