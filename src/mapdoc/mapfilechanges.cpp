@@ -193,7 +193,10 @@ bool CMapFileManager::SaveMapFile(IMapFileReference& reference, MapEncoding enco
         Warning("%s was prepared for its build. That can't be saved in its place.\n", target.c_str());
         return false;
     }
-    if (isOwn && IsOutdated(reference) && GetHolding(*place.file, *place.holder) == MapHolding::Behind)
+    // Tools change their tree without steps of undo, and nobody counts that as edits.
+    const CMapDoc* document = AsDocument(reference);
+    const bool isTool = document && !document->IsFullEditorDocument();
+    if (isOwn && !isTool && IsOutdated(reference) && GetHolding(*place.file, *place.holder) == MapHolding::Behind)
         if (const std::optional<bool> saved = SaveNewest(*place.file, encoding)) {
             UpdateReferences(reference);
             // What is on disk may be damaged. Then this is the newest map that there is.

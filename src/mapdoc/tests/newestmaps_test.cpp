@@ -131,6 +131,18 @@ TEST_F(NewestMapsTest, AnOpenMapCanBeSavedOverADamagedFile) {
     EXPECT_EQ(LampOnDisk(), 1);
 }
 
+TEST_F(NewestMapsTest, AToolIsToldThatItsChangesAreNotSaved) {
+    const CDisableUndo disableUndo;
+    CMapDoc tool(MAPDOC_NOT_INTERACTIVE);
+    ASSERT_TRUE(tool.LoadMapFile("maps/room.kmap"));
+    tool.GetWorld()->FindNodeByName("lamp")->SetOrigin({2, 0, 0});
+    WriteRoom(7);
+    EXPECT_FALSE(tool.SaveMapFile());
+    EXPECT_EQ(LampOnDisk(), 7);
+    EXPECT_TRUE(tool.SaveMapFile());
+    EXPECT_EQ(LampOnDisk(), 2);
+}
+
 // Nor does anybody replace edits that his host hasn't let him take yet.
 TEST_F(NewestMapsTest, WhoIsBehindNeverSavesAnOldMap) {
     Host refusing;
