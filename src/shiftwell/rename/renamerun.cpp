@@ -43,7 +43,7 @@ public:
         });
         for (const CopyRenameFileEntry_t& entry : request.entries) {
             if (!entry.bEditOnly) m_NewPlaces.insert(entry.destinationPath);
-            if (entry.bMove) m_Moved.insert(entry.handler);
+            if (entry.bMove && LeavesMods(entry)) m_Gone.insert(entry.handler);
         }
     }
 
@@ -128,7 +128,7 @@ private:
             return m_NewPlaces.contains(path) || m_Earlier.taken.contains(path) ||
                    (!m_Earlier.left.contains(path) && g_pFullFileSystem->FileExists(path.c_str()));
         };
-        return CheckNewName(*entry.handler, entry, exists, m_Moved);
+        return CheckNewName(*entry.handler, entry, exists, m_Gone);
     }
 
     // --- Steps ---
@@ -247,7 +247,7 @@ private:
     std::vector<File> m_Files; // one for each entry
     const RemovalOrder m_Order;
     PathSet m_NewPlaces;
-    HandlerVisitSet m_Moved;
+    HandlerVisitSet m_Gone;
     std::vector<int> m_Removed; // rows
     bool m_bRenames;            // else no reference changes, as when assets are copied to another mod
 };

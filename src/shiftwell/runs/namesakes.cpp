@@ -31,8 +31,13 @@ static NameTarget_t FindNameTarget(TextView name, TextView newPath, const PathEx
     return target;
 }
 
+bool LeavesMods(const CopyRenameFileBase_t& places) {
+    const auto exists = [](const std::string&) { return false; };
+    return FindNameTarget(places.destinationName, places.destinationPath, exists).kind == NameTarget_t::Nowhere;
+}
+
 NameProblem_t CheckNewName(const CCopyRename_Base& file, const CopyRenameFileBase_t& places, const PathExistsFn& exists,
-                           const HandlerVisitSet& moved) {
+                           const HandlerVisitSet& gone) {
     const NameTarget_t target =
         FindNameTarget(places.destinationName, places.destinationPath, [&](const std::string& path) {
             return !(places.bMove && K_stricmp_fast(path, places.sourcePath) == 0) && exists(path);
@@ -49,9 +54,8 @@ NameProblem_t CheckNewName(const CCopyRename_Base& file, const CopyRenameFileBas
     default: break;
     }
     const bool isNeeded =
-        places.bMove && std::ranges::any_of(GetFollowers(file), [&](const CCopyRename_Base* referrer) {
-            return !moved.contains(referrer);
-        });
+        places.bMove && std::ranges::any_of(GetFollowers(file),
+                                            [&](const CCopyRename_Base* referrer) { return !gone.contains(referrer); });
     return {isNeeded ? "References would lead nowhere, since this folder is no mod of the game"
                      : "No name leads there, since this folder is no mod of the game",
             isNeeded,

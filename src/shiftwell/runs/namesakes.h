@@ -12,11 +12,13 @@ struct NameProblem_t {
     bool isError = false;       // else it is a warning
     std::string path;           // what the text speaks of
 };
-// `exists` answers whether there is a file with this path then. `moved` are the files that leave their places, too:
-// they don't stay behind with a reference.
+// `exists` answers whether there is a file with this path then. `gone` are the files whose references don't count,
+// since they leave the mods, too.
 using PathExistsFn = std::function<bool(const std::string& path)>;
 NameProblem_t CheckNewName(const CCopyRename_Base& file, const CopyRenameFileBase_t& places, const PathExistsFn& exists,
-                           const HandlerVisitSet& moved);
+                           const HandlerVisitSet& gone);
+// Whether no name leads to the new place of a file, since that is no folder of a mod.
+bool LeavesMods(const CopyRenameFileBase_t& places);
 
 // Whether another mod has a file of this name, which is found once this one has gone.
 bool HasNamesake(const CCopyRename_Base& file);

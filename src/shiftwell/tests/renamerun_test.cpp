@@ -16,6 +16,7 @@
 #include "shiftwell/runs/fileoperations.h"
 #include "standin/testworkspace.h"
 
+#include <array>
 #include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>
@@ -551,6 +552,33 @@ Outcome TransferEach(const std::vector<CampFile>& files) {
     CopyRenameResult_t result{.report = &report};
     CopyOrMoveAssets(batch, result);
     return {result.bSuccess, report};
+}
+
+// A file that moves within its mod still needs what it names; one that leaves the game, too, doesn't.
+TEST(MoveAssets, NothingLeavesTheGameThatIsNeededThere) {
+    const struct {
+        std::vector<std::array<const char*, 2>> files; // their names, and the folder that these get in the content
+        bool succeeds;
+    } cases[] = {
+        {{{"materials/ember.kmat", "village/new/"}, {"materials/ash.png", "other/"}}, false},
+        {{{"particles/hen.kpcf", "other/"}, {"particles/egg.kpcf", "other/"}}, true},
+    };
+    for (const auto& [files, succeeds] : cases) {
+        const Camp camp;
+        const auto before = camp.Snapshot();
+        CopyRenameBatch_t batch = Settings(true, false);
+        for (const auto& [name, to] : files)
+            batch.entries.push_back({.sourceName = name,
+                                     .destinationName = (std::string(to) + name).substr(std::string(to).find('/') + 1),
+                                     .sourcePath = std::string("c:/content/village/") + name,
+                                     .destinationPath = std::string("c:/content/") + to + name,
+                                     .bMove = true});
+        CBufferString report;
+        CopyRenameResult_t result{.report = &report};
+        CopyOrMoveAssets(batch, result);
+        EXPECT_EQ(result.bSuccess, succeeds) << report;
+        EXPECT_EQ(camp.Snapshot() == before, !succeeds);
+    }
 }
 
 // With a copy and a move of one file, references follow the move, whatever comes first.
