@@ -3,6 +3,8 @@
 #include "datamodel/undoexchange.h"
 #include "mapdoc/instances/opencontent.h"
 
+#include <unordered_set>
+
 CEditScopeStack::CEditScopeStack(CMapDoc& document)
     : m_Document(document), m_pSelf(std::make_shared<CEditScopeStack*>(this)) {}
 
@@ -104,6 +106,22 @@ void CEditScopeStack::Open(const std::vector<int>& ids) {
     TellChanges();
 }
 
+// Other programs may have written the maps of closed prefabs.
+static void TakeNewestMapsIn(const CMapWorld& world, std::unordered_set<std::string>& known) {
+    std::vector<DmElementHandle_t> shown; // one may go with another
+    for (const CMapWorld* inner : world.GetSubWorlds(false)) shown.push_back(inner->GetHandle());
+    for (const DmElementHandle_t handle : shown) {
+        const auto* inner = g_pDataModel->GetElement<CMapWorld>(handle);
+        const IMapFileReference* holder = inner ? inner->GetHolder() : nullptr;
+        const char* path = holder ? g_pMapFileManager->GetFilePath(*holder) : nullptr;
+        if (!path || !known.insert(path).second) continue;
+        if (g_pMapFileManager->IsOutdated(*holder))
+            g_pMapFileManager->UpdateReferences(*holder); // with the newest maps in it
+        else
+            TakeNewestMapsIn(*inner, known);
+    }
+}
+
 void CEditScopeStack::TakeNewestMaps() {
     const std::vector<IMapEditScope*> scopes = GetScopes();
     const auto isOutdated = [](IMapEditScope* scope) {
@@ -116,6 +134,8 @@ void CEditScopeStack::TakeNewestMaps() {
     const std::vector<int> ids = isAnyOutdated ? GetIDs(scopes) : m_Remembered;
     if (isAnyOutdated) Apply({});
     g_pMapFileManager->UpdateReferences(m_Document);
+    std::unordered_set<std::string> known;
+    if (m_Document.GetWorld() && m_Document.AcceptsReferenceUpdates()) TakeNewestMapsIn(*m_Document.GetWorld(), known);
     m_Remembered.clear();
     if (!ids.empty()) Open(ids);
 }

@@ -59,6 +59,20 @@ TEST_F(NewestMapsTest, WhatIsOpenInPlaceIsTheNewestWhenItsDocumentIsTurnedTo) {
         }
 }
 
+TEST_F(NewestMapsTest, ClosedPrefabsShowWhatOtherProgramsHaveWrittenWhenTheirDocumentIsTurnedTo) {
+    for (const char* path : {"maps/room.kmap", "maps/hall.kmap"}) {
+        CMapDoc town(0, &m_Host);
+        ASSERT_TRUE(town.NewMap("maps/town.kmap"));
+        CMapPrefab* prefab = nullptr;
+        Do([&] { prefab = &Place(town, path); });
+        for (const float x : {7.0f, 8.0f}) {
+            WriteRoom(x);
+            town.Activate();
+            EXPECT_EQ(LampAt(*prefab), x) << path;
+        }
+    }
+}
+
 TEST_F(NewestMapsTest, WhatIsOpenStaysOpenInTheNewerMapAroundIt) {
     CMapDoc town(0, &m_Host), hall(0, &m_Host);
     ASSERT_TRUE(town.NewMap("maps/town.kmap") && hall.LoadMapFile("maps/hall.kmap"));
