@@ -107,6 +107,23 @@ std::optional<ModPath_t> SplitPathAtGameOrContentFolder(TextView path) {
     return {};
 }
 
+std::optional<ModPath_t> FindModInWorkspace(TextView path) {
+    if (!K_IsAbsolutePath(path) || !g_pFullFileSystem) return {};
+    const std::optional<ModPath_t> inContent = FindSearchPathForFile(path, "CONTENTROOT");
+    return inContent ? inContent : FindSearchPathForFile(path, "GAMEROOT");
+}
+
+std::optional<ModPath_t> FindMod(TextView path) {
+    // The workspace first: its mods may hold folders that are called "game" themselves.
+    const std::optional<ModPath_t> inWorkspace = FindModInWorkspace(path);
+    return inWorkspace || !K_IsAbsolutePath(path) ? inWorkspace : SplitPathAtGameOrContentFolder(path);
+}
+
+std::string ToModRelativeName(TextView path) {
+    const std::optional<ModPath_t> mod = FindMod(path);
+    return mod ? mod->rest : std::string(path);
+}
+
 std::string FromScenePath(TextView path) { return path.starts_with('/') ? FromNativePath(path) : std::string(path); }
 
 std::optional<std::string> SkipGameOrContentRoot(TextView path) {
@@ -121,6 +138,23 @@ std::optional<std::string> GetModRelativePath(TextView path) {
     if (IsAddonsFolder(TakeFolder(&rest))) TakeFolder(&rest);
     std::string result(rest);
     FixSlashes(result, '\\');
+    return result;
+}
+
+// --- Names ---
+
+std::string NormalizeFileName(TextView name) {
+    if (!name.empty() && IsPathSeparator(name.front())) name.remove_prefix(1);
+    std::string result;
+    result.reserve(name.size());
+    bool hasDots = false; // or separators that follow one another
+    for (char c : name) {
+        if (c == '"') continue;
+        c = c == '\\' ? '/' : LowerChar(c);
+        if (result.empty() || result.back() == '/') hasDots |= c == '.' || c == '/';
+        result += c;
+    }
+    if (hasDots) K_RemoveDotSlashes(result);
     return result;
 }
 

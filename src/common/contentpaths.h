@@ -45,6 +45,14 @@ std::optional<ModPath_t> FindSearchPathForFile(TextView fullPath, const char* pa
 // The same below the innermost folder that is named "content" or "game", for files outside the workspace too.
 std::optional<ModPath_t> SplitPathAtGameOrContentFolder(TextView path);
 
+// The mod of an absolute path and the name below it, also for paths of other machines, as scenes name them.
+std::optional<ModPath_t> FindMod(TextView path);
+// The same for paths of this workspace only.
+std::optional<ModPath_t> FindModInWorkspace(TextView path);
+
+// An absolute path below a mod becomes the name there; everything else stays.
+std::string ToModRelativeName(TextView path);
+
 // A path as a scene of any machine has it: one that was saved on Linux is native.
 std::string FromScenePath(TextView path);
 
@@ -52,6 +60,9 @@ std::string FromScenePath(TextView path);
 std::optional<std::string> SkipGameOrContentRoot(TextView path);
 // "maps\square.kmap", likewise.
 std::optional<std::string> GetModRelativePath(TextView path);
+
+// Lower case, '/', without quotes and without a separator at the front. Every stored name is in this form.
+std::string NormalizeFileName(TextView name);
 
 // --- Search paths ---
 

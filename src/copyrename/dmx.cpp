@@ -1,10 +1,9 @@
 // Scenes as element files. They name their materials and, in a makefile, the sources that they were built from.
 
 #include "datamodel/light/dmx.h"
-#include "common/resourcename.h"
+#include "common/meshmaterials.h"
 #include "copyrename/create.h"
 #include "copyrename/elementdocument.h"
-#include "copyrename/names.h"
 #include "copyrename/scenefile.h"
 #include "datamodel/graph.h"
 #include "morv0/logging.h"
@@ -19,20 +18,14 @@ constexpr FixupTexts_t kTexts{
     .writeFailed = "<font color = red>&nbsp;&nbsp;ERROR: Invalid DMX Save {source}<br></font>\n",
 };
 
-// What stands for a name that can't be a material's.
-std::string GetMaterialName(std::string_view text) {
-    const std::string name = ToModRelativeName(NormalizeFileName(text));
-    if (std::optional<std::string> material = FixupResourceNameForType(ResourceType("kmat"), name)) return *material;
-    Warning("Invalid material name specified in dmx file '%s'\n", std::string(text).c_str());
-    return "materials/error.kmat";
-}
-
 class CCopyRename_DMX final : public CCopyRename_SceneFile {
 public:
     using CCopyRename_SceneFile::CCopyRename_SceneFile;
     bool FixupReferences(CReferenceVisitor& visit) override;
     void AddMaterialName(std::string_view name) {
-        if (!name.empty()) AddMaterial(GetMaterialName(name));
+        const bool isPossible = name.empty() || !GetMeshMaterialNames(name).empty();
+        if (!isPossible) Warning("Invalid material name specified in dmx file '%s'\n", std::string(name).c_str());
+        AddMaterial(name, isPossible ? "" : "materials/error.kmat");
     }
 
 private:
@@ -75,7 +68,8 @@ bool SceneDocument::VisitReferences(CReferenceVisitor& visit) {
         if (visit.IsListing() || !visit.m_Handler.m_bMaterialsListed) continue;
         const std::string material = GetMaterial(*element);
         if (material.empty()) continue;
-        if (const std::optional<CUtlString> newName = visit(GetMaterialName(material)))
+        const CUtlString* file = static_cast<CCopyRename_DMX&>(visit.m_Handler).FindMaterial(material);
+        if (const std::optional<CUtlString> newName = visit(file ? *file : CUtlString(material)))
             element->SetValue(kMaterialName, newName->c_str());
     }
     return true;

@@ -47,7 +47,7 @@ private:
     void ListMaterials(FbxFile& scene) {
         m_Materials.clear();
         for (const FbxMaterial_t& material : ListFbxMaterials(scene, m_sContentPath)) {
-            AddMaterial(material.path, material.alternateName);
+            AddMaterial(material.meshName, material.path, material.alternateName);
             for (const CUtlString& name : material.missed) NoteMissedFile(name);
         }
         for (SceneMaterial_t& material : m_Materials)
@@ -59,7 +59,8 @@ private:
         // The request may have taken the file away by now, and the scene still means that one.
         const auto isMoved = [&](const std::string& name) { return visit.FindMovedFile(name) != nullptr; };
         for (const FbxMaterial_t& material : ListFbxMaterials(scene, m_sContentPath, isMoved)) {
-            const std::optional<CUtlString> newPath = visit(material.path);
+            const CUtlString* file = FindMaterial(material.meshName);
+            const std::optional<CUtlString> newPath = visit(file ? *file : CUtlString(material.path));
             if (!newPath) continue;
             for (FbxParseValue_t* name : material.names) name->text = StripExtension(*newPath);
             if (material.pathProperty) material.pathProperty->text = *newPath;

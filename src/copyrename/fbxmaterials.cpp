@@ -1,5 +1,6 @@
 #include "copyrename/fbxmaterials.h"
 
+#include "common/meshmaterials.h"
 #include "copyrename/names.h"
 #include "fbxsystem/fbxsystem.h"
 
@@ -48,13 +49,6 @@ bool IsConnectedToScene(const FbxObjects& scene, std::string_view name) {
     return false;
 }
 
-// --- Which file a material is ---
-
-std::string GetMaterialName(std::string_view path) {
-    if (const size_t classEnd = path.find("::"); classEnd != path.npos) path.remove_prefix(classEnd + 2);
-    return path.empty() ? "" : NormalizeFileName(SetExtension(path, "kmat"));
-}
-
 // --- One material ---
 
 // The names before version 7, by which others refer to the material.
@@ -88,17 +82,19 @@ std::vector<FbxMaterial_t> ListFbxMaterials(FbxFile& file, const std::string& sc
         material.names = {&name};
         if (!hasNumbers) CollectMentions(scene, material);
         material.pathProperty = FindFbxMaterialPath(*node);
-        if (material.pathProperty) {
-            material.path = NormalizeFileName(material.pathProperty->text);
-            continue;
+        material.meshName = material.pathProperty ? material.pathProperty->text : name.text;
+        const std::vector<std::string> names = GetMeshMaterialNames(material.meshName);
+        material.path = names.empty() ? "" : names.front();
+        if (material.pathProperty) continue;
+        CUtlString byName, byTexture;
+        files.GetMaterialPathFromTextures(&byTexture, scene, scenePath, *node, &material.missed);
+        if (files.FindMaterialByName(&byName, name.text, &material.missed)) {
+            material.path = byName;
+            material.alternateName = byTexture;
+        } else if (!byTexture.empty()) {
+            material.alternateName = material.path;
+            material.meshName = material.path = byTexture;
         }
-        const std::string byName = GetMaterialName(name.text);
-        CUtlString found;
-        const bool hasTexture = files.GetMaterialPathFromTextures(&found, scene, scenePath, *node, &material.missed);
-        const std::string byTexture = hasTexture ? NormalizeFileName(found) : "";
-        const bool isTexture = hasTexture && !files.FindMaterialByName(&found, byName, &material.missed);
-        material.path = isTexture ? byTexture : byName;
-        material.alternateName = isTexture ? byName : byTexture;
         if (material.alternateName == material.path) material.alternateName.clear();
     }
     return materials;

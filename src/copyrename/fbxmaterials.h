@@ -9,6 +9,7 @@
 
 // A material that a mesh of the scene uses.
 struct FbxMaterial_t {
+    std::string meshName;      // as loaded meshes name it
     std::string path;          // "materials/crate/wood.kmat"
     std::string alternateName; // the file that it would be by its name or texture, when that is another one
 

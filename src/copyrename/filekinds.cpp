@@ -3,8 +3,6 @@
 #include <algorithm>
 #include <unordered_map>
 
-constexpr std::string_view g_BitmapExtensions = "tga psd png tif tiff vtx pfm exr jpg jpeg";
-
 namespace {
 
 // Prefabs are no models by themselves.
@@ -98,16 +96,6 @@ const FileKind_t* FindFileKind(TextView fileName) {
     static const FileKind_t other{.name = "Other", .create = CreateOtherHandler, .role = FileRole::Other};
     const FileKind_t* kind = FindKindOfExtension(GetFileExtension(fileName));
     return kind ? kind : &other;
-}
-
-bool HasExtension(std::string_view list, TextView extension) {
-    if (list == "*") return true;
-    while (!list.empty() && !extension.empty()) {
-        const std::string_view word = list.substr(0, list.find(' '));
-        if (word.size() == extension.size() && K_stricmp_fast(word, extension) == 0) return true;
-        list.remove_prefix(std::min(list.size(), word.size() + 1));
-    }
-    return false;
 }
 
 bool IsHandledExtension(TextView extension) {

@@ -1,7 +1,7 @@
 #pragma once
 // The kinds of files that can hold references or be referred to. All differences that are data stand in one table.
 
-#include "morv0/text.h"
+#include "common/fileextensions.h"
 
 #include <memory>
 #include <string_view>
@@ -61,8 +61,5 @@ extern const FileKind_t g_AdditionalKind, g_PlaceholderKind;
 // Whether a reference to a file with this extension can be followed.
 bool IsHandledExtension(TextView extension);
 bool IsBitmapExtension(TextView extension);
-extern const std::string_view g_BitmapExtensions; // separated by blanks
 // Plain source files without a handler of their own: scripts, collision data and the like.
 bool IsAdditionalExtension(TextView extension);
-
-bool HasExtension(std::string_view list, TextView extension);

@@ -35,10 +35,11 @@ using HandlerList = CUtlOrderedSet<CCopyRename_Base*>;
 // Where a walk has been. Files may refer to each other in circles.
 using HandlerVisitSet = std::unordered_set<const CCopyRename_Base*>;
 
-// A material that a scene names, and the name that it may have instead ("" for none).
+// A material that a scene names.
 struct SceneMaterial_t {
-    CUtlString name;
-    CUtlString alternateName;
+    CUtlString name;          // as a file; "" for none
+    CUtlString alternateName; // that it may have instead; "" for none
+    CUtlString meshName;      // as loaded meshes name it, see common/meshmaterials.h
 };
 
 // A file that belongs to another one and is called like it: a mip image, a slice of a volume, a text file.

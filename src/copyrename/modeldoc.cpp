@@ -59,7 +59,8 @@ void VisitGeneratorInputs(KeyValues3& generators, bool isOptional, const VisitRe
     });
 }
 
-void VisitReferences(KeyValues3& value, bool isOptional, const VisitReferenceFn& visit) {
+void VisitReferences(KeyValues3& value, bool isOptional, const MaterialRemapSet& defaultRemaps,
+                     const VisitReferenceFn& visit) {
     const auto visitText = [&](KeyValues3& text, const char* key) {
         if (IsNote(key)) return;
         const std::string name = NormalizeFileName(text.GetString());
@@ -77,18 +78,24 @@ void VisitReferences(KeyValues3& value, bool isOptional, const VisitReferenceFn&
             if (KeyValues3* keys = table.FindMember("event_keys")) VisitEventKeys(*keys, isDisabled, visit);
             return false;
         }
-        // What these replace are names in meshes, which stay.
-        const bool replacesNames = IsClass(table, "ReplaceMeshMaterials") || IsClass(table, "DefaultMaterialGroup");
+        // What these replace are names in meshes, which stay. Skins replace what the model shows by default, too.
+        const bool isSkin = IsClass(table, "MaterialGroup");
+        const bool replacesNames =
+            isSkin || IsClass(table, "ReplaceMeshMaterials") || IsClass(table, "DefaultMaterialGroup");
         if (isDisabled == isOptional && !replacesNames) return true;
         for (int i = 0; i < table.GetMemberCount(); ++i) {
             KeyValues3& member = *table.GetMember(i);
             if (IsNote(table.GetMemberName(i))) continue;
             if (!replacesNames || K_stricmp_fast(table.GetMemberName(i), "remaps") != 0)
-                VisitReferences(member, isDisabled, visit);
+                VisitReferences(member, isDisabled, defaultRemaps, visit);
             else
-                for (int remap = 0; remap < member.GetArrayElementCount(); ++remap)
-                    if (KeyValues3* to = member.GetArrayElement(remap)->FindMember("to"))
-                        VisitReferences(*to, isDisabled, visit);
+                for (int row = 0; row < member.GetArrayElementCount(); ++row) {
+                    KeyValues3& remap = *member.GetArrayElement(row);
+                    KeyValues3 *from = remap.FindMember("from"), *to = remap.FindMember("to");
+                    if (isSkin && from && !defaultRemaps.IsReplaced(NormalizeFileName(from->GetString())))
+                        VisitReferences(*from, isDisabled, defaultRemaps, visit);
+                    if (to) VisitReferences(*to, isDisabled, defaultRemaps, visit);
+                }
         }
         return false;
     });
@@ -130,9 +137,11 @@ public:
         if (!visit.IsListing())
             return CheckLostMaterials(visit) &&
                    FixupKV3File(visit, kTexts, g_KV3Format_ModelDoc, [&](KeyValues3& root) {
-                       ReplaceRenamedMaterials(visit, root);
+                       MaterialRemapSet defaultRemaps = ListDefaultRemaps(root);
+                       defaultRemaps.Add(m_Materials.defaultRemap); // with those of prefabs
+                       ReplaceRenamedMaterials(visit, root, defaultRemaps);
                        if (IsMaterialOrModel()) NameFileMeshMaterials(visit, root, m_Materials.materials);
-                       VisitReferences(root, false, [&](const Reference& reference) {
+                       VisitReferences(root, false, defaultRemaps, [&](const Reference& reference) {
                            if (const std::optional<CUtlString> newName = visit(reference.name))
                                reference.text.SetString(*newName, reference.text.GetSpecificType());
                        });
@@ -185,7 +194,7 @@ private:
     }
 
     void ListTexts(KeyValues3& root) {
-        VisitReferences(root, false, [&](const Reference& reference) {
+        VisitReferences(root, false, ListDefaultRemaps(root), [&](const Reference& reference) {
             if (reference.isKnownKind || FindContentFile(reference.name))
                 AddChildReference(reference.name,
                                   reference.isOptional ? EReferenceKind::Optional : EReferenceKind::Required);

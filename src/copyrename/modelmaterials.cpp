@@ -1,23 +1,36 @@
 #include "copyrename/modelmaterials.h"
 
 #include "common/html.h"
+#include "common/meshmaterials.h"
 #include "copyrename/handlermap.h"
 #include "copyrename/names.h"
+#include "copyrename/scenefile.h"
 #include "iface/assetsystem.h"
 #include "iface/globals.h"
 #include "morv0/keyvalues3.h"
 
 #include <algorithm>
-#include <map>
+#include <unordered_map>
 
 void MaterialRemapSet::AddRemapPair(const std::string& from, const std::string& to) {
     if (!assignToAll && !Map(from)) pairs.emplace_back(from, to);
 }
 
-const std::string* MaterialRemapSet::Map(TextView material) const {
+void MaterialRemapSet::Add(const MaterialRemapSet& others) {
+    for (const auto& [from, to] : others.pairs) AddRemapPair(from, to);
+    if (!assignToAll) assignToAll = others.assignToAll;
+}
+
+bool MaterialRemapSet::IsReplaced(const std::string& name) const {
+    const std::string* to = Map(name);
+    return to && !IsSameAssetName(*to, name);
+}
+
+const std::string* MaterialRemapSet::Map(std::span<const std::string> names) const {
     if (assignToAll) return &*assignToAll;
-    for (const auto& [from, to] : pairs)
-        if (IsSameAssetName(from, material)) return &to;
+    for (const std::string& name : names)
+        for (const auto& [from, to] : pairs)
+            if (IsSameAssetName(from, name)) return &to;
     return nullptr;
 }
 
@@ -47,14 +60,19 @@ template <class Visit> void VisitNodesBelow(const KeyValues3& node, bool isDisab
     });
 }
 
+// The replaced material of a remap, as loaded models know it.
+std::string GetReplacedName(const KeyValues3& remap) {
+    const std::vector<std::string> names = GetMeshMaterialNames(remap.GetMemberString("from"));
+    return names.empty() ? "" : names.front();
+}
+
 // With a model, those that lead to files alone.
 void AddRemaps(const KeyValues3& node, CCopyRename_Base* model, MaterialRemapSet& out) {
     const KeyValues3* remaps = node.FindMember("remaps");
     for (int i = 0; remaps && i < remaps->GetArrayElementCount(); ++i) {
         const KeyValues3& remap = *remaps->GetArrayElement(i);
-        const std::string from = SetExtension(remap.GetMemberString("from"), "kmat"); // scenes leave it out
         const char* to = remap.GetMemberString("to");
-        if (!model || model->FindAsset(to)) out.AddRemapPair(from, to);
+        if (!model || model->FindAsset(to)) out.AddRemapPair(GetReplacedName(remap), to);
     }
 }
 
@@ -86,30 +104,35 @@ void ReadMaterialGroups(const KeyValues3& node, bool isDisabled, MaterialRemapSe
     });
 }
 
-std::string ResolveMaterialInSearchPath(CCopyRename_Base& model, const std::string& name,
-                                        const std::string& searchPath) {
-    if (searchPath.empty() || model.FindContentFile(name)) return name;
-    const std::string candidate = NormalizeFileName(ComposeFileName(searchPath, K_FileBase(name) + ".kmat"));
-    return model.FindContentFile(candidate) ? candidate : name;
+std::string FindSearchPath(const KeyValues3& mesh) {
+    std::string searchPath;
+    VisitNodesBelow(mesh, false, [&](const KeyValues3& node, bool) {
+        if (searchPath.empty() && IsClass(node, {"RenderMeshMarkup"}))
+            searchPath = node.GetMemberString("material_search_path");
+    });
+    return searchPath;
 }
 
 class MaterialLister {
 public:
     MaterialLister(CCopyRename_Base& model, const KeyValues3& root, ModelMaterials_t& out)
         : m_Model(model), m_Out(out) {
-        VisitNodesBelow(root, false, [&](const KeyValues3& node, bool isDisabled) {
-            if (IsClass(node, {"MaterialGroupList"})) ReadMaterialGroups(node, isDisabled, out.defaultRemap);
+        VisitNodesBelow(root, false, [&](const KeyValues3& node, bool) {
+            if (IsMesh(node)) m_MeshNumbers.emplace(&node, int(m_MeshNumbers.size()));
         });
         if (!model.IsMaterialOrModel()) return;
         VisitPrefabs(model.m_Handlers, out.prefabs, [&](const CCopyRename_Base& prefab, bool isDisabled) {
             const ModelMaterials_t* shown = isDisabled ? nullptr : prefab.GetModelMaterials();
-            if (!shown) return;
-            for (const auto& [from, to] : shown->defaultRemap.pairs) out.defaultRemap.AddRemapPair(from, to);
-            if (!out.defaultRemap.assignToAll) out.defaultRemap.assignToAll = shown->defaultRemap.assignToAll;
+            if (shown) out.defaultRemap.Add(shown->defaultRemap);
         });
     }
 
-    void List(const KeyValues3& root) { ListBelow(root, false); }
+    void List(const KeyValues3& root) {
+        ListBelow(root, false);
+        VisitNodesBelow(root, false, [&](const KeyValues3& node, bool) {
+            if (const char* own = node.GetMemberString("material_name"); *own && !IsMesh(node)) NoteName(Find(own, ""));
+        });
+    }
 
 private:
     // The pieces of a breakable model stand deeper than other meshes, each with replacements of its own.
@@ -119,7 +142,7 @@ private:
             MaterialRemapSet remaps;
             CollectMaterialRemaps(m_Model, child, isChildDisabled, remaps);
             VisitNodesBelow(child, isChildDisabled, [&](const KeyValues3& mesh, bool isMeshDisabled) {
-                if (IsMesh(mesh) || IsAppendFile(mesh)) ListMesh(mesh, isMeshDisabled, remaps);
+                if (IsMesh(mesh)) ListMesh(mesh, isMeshDisabled, remaps);
                 if (IsClass(mesh, {"Prefab"})) ListPrefab(mesh, isMeshDisabled, remaps);
             });
             if (IsClass(child, {"Prefab"})) ListPrefab(child, isChildDisabled, remaps);
@@ -128,29 +151,56 @@ private:
         });
     }
 
-    CCopyRename_Base* FindSceneFile(const KeyValues3& mesh) const {
-        CCopyRename_Base* scene = m_Model.m_Handlers.FindHandler(mesh.GetMemberString("filename"));
-        return scene && scene->GetMaterialList() ? scene : nullptr;
+    CCopyRename_SceneFile* FindSceneFile(const KeyValues3& mesh) const {
+        return dynamic_cast<CCopyRename_SceneFile*>(m_Model.m_Handlers.FindHandler(mesh.GetMemberString("filename")));
     }
 
     void ListMesh(const KeyValues3& mesh, bool isDisabled, MaterialRemapSet remaps) {
-        const CCopyRename_Base* scene = FindSceneFile(mesh);
-        if (!scene) return;
         CollectMaterialRemaps(m_Model, mesh, isDisabled, remaps);
-        std::string searchPath;
-        VisitNodesBelow(mesh, isDisabled, [&](const KeyValues3& node, bool) {
-            if (searchPath.empty() && IsClass(node, {"RenderMeshMarkup"}))
-                searchPath = node.GetMemberString("material_search_path");
+        const std::string searchPath = FindSearchPath(mesh);
+        m_nMesh = m_MeshNumbers.at(&mesh);
+        ListScene(mesh, isDisabled, remaps, searchPath);
+        VisitNodesBelow(mesh, isDisabled, [&](const KeyValues3& node, bool isNodeDisabled) {
+            if (!IsAppendFile(node)) return;
+            MaterialRemapSet ownRemaps = remaps;
+            CollectMaterialRemaps(m_Model, node, isNodeDisabled, ownRemaps);
+            ListScene(node, isNodeDisabled, ownRemaps, searchPath);
         });
+    }
+
+    void ListScene(const KeyValues3& mesh, bool isDisabled, const MaterialRemapSet& remaps,
+                   const std::string& searchPath) {
+        const CCopyRename_SceneFile* scene = FindSceneFile(mesh);
+        if (!scene) return;
         for (const SceneMaterial_t& material : *scene->GetMaterialList()) {
-            const std::string* replaced = remaps.Map(material.name);
-            const std::string name = replaced ? *replaced : material.name;
-            AddMaterial({name,
-                         ResolveMaterialInSearchPath(m_Model, name, searchPath),
-                         material.alternateName,
-                         isDisabled || remaps.partialAssign},
-                        replaced);
+            MeshMaterial found = Find(material.meshName, searchPath);
+            const std::string* replaced = remaps.Map(found.names);
+            if (replaced) NoteName(found), found = Find(*replaced, searchPath);
+            const bool isNamedInDocument = replaced && IsSameAssetName(found.file, *replaced);
+            if (found.names.empty()) found.file = material.name; // it stands for a name that no file can have
+            const std::string name = found.names.empty() ? ""
+                                     : found.hasFile     ? found.names.back()
+                                                         : found.names.front();
+            AddMaterial({.names = found.names,
+                         .name = name,
+                         .file = found.file,
+                         .alternateName = material.alternateName,
+                         .isOptional = isDisabled || remaps.partialAssign,
+                         .isNamedInDocument = isNamedInDocument,
+                         .meshes = {m_nMesh}});
         }
+    }
+
+    MeshMaterial Find(TextView name, const std::string& searchPath) {
+        MeshMaterial found =
+            FindMeshMaterial(name, searchPath, [&](const std::string& file) { return m_Model.FindContentFile(file); });
+        if (!m_Out.defaultRemap.assignToAll)
+            EndAtReplacedName(found.names, [&](const std::string& known) { return m_Out.defaultRemap.Map(known); });
+        return found;
+    }
+
+    void NoteName(const MeshMaterial& material) {
+        Record({.names = material.names, .file = material.file, .isNamedInDocument = true});
     }
 
     // What it replaces is named in its own document.
@@ -162,39 +212,59 @@ private:
             if (!known) return;
             for (MeshMaterial_t material : known->materials) {
                 material.isOptional |= isPrefabDisabled || remaps.partialAssign;
-                if (!remaps.Map(material.name)) AddMaterial(material, false);
+                if (!material.isNamedInDocument && !remaps.Map(material.names)) AddMaterial(material);
             }
         });
     }
 
-    void AddMaterial(const MeshMaterial_t& material, bool isNamedInDocument) {
-        if (m_Out.defaultRemap.Map(material.name)) return;
-        if (m_Model.IsMaterialOrModel())
+    void AddMaterial(MeshMaterial_t material) {
+        if (m_Out.defaultRemap.Map(material.names)) return;
+        if (const std::string* replacement = m_Out.defaultRemap.Map(material.file)) {
+            material.replacement = *replacement; // which is only known by the file
+            material.isOptional = true;
+        }
+        if (m_Model.IsMaterialOrModel() && !material.file.empty())
             m_Model.AddChildReference(material.file,
                                       material.isOptional ? EReferenceKind::Optional : EReferenceKind::Required);
-        if (isNamedInDocument) return;
-        const auto known = std::ranges::find(m_Out.materials, material.name, &MeshMaterial_t::name);
+        if (!material.name.empty()) Record(material);
+    }
+
+    void Record(const MeshMaterial_t& material) {
+        const auto known = std::ranges::find_if(m_Out.materials, [&](const MeshMaterial_t& other) {
+            return other.names == material.names && other.file == material.file &&
+                   other.isNamedInDocument == material.isNamedInDocument;
+        });
         if (known == m_Out.materials.end()) return m_Out.materials.push_back(material);
         if (known->alternateName.empty()) known->alternateName = material.alternateName;
         known->isOptional &= material.isOptional;
+        for (const int mesh : material.meshes)
+            if (std::ranges::find(known->meshes, mesh) == known->meshes.end()) known->meshes.push_back(mesh);
     }
 
     // Such a mesh has no replacements: its scene file itself must follow when a material moves.
     void TakeOverMaterials(const KeyValues3& piece) {
         VisitChildren(piece, false, [&](const KeyValues3& mesh, bool) {
-            CCopyRename_Base* scene = IsMesh(mesh) ? FindSceneFile(mesh) : nullptr;
-            if (!scene || scene->m_bMaterialsListed) return;
-            for (const SceneMaterial_t& material : *scene->GetMaterialList())
-                scene->AddChildReference(material.name, EReferenceKind::Required);
-            scene->m_bMaterialsListed = true;
+            CCopyRename_SceneFile* scene = IsMesh(mesh) ? FindSceneFile(mesh) : nullptr;
+            if (scene && !scene->m_bMaterialsListed) scene->TakeOverMaterials(FindSearchPath(mesh));
         });
     }
 
     CCopyRename_Base& m_Model;
     ModelMaterials_t& m_Out;
+    std::unordered_map<const KeyValues3*, int> m_MeshNumbers;
+    int m_nMesh = 0; // that is listed
 };
 
 // --- Naming them in the document ---
+
+// Calls `visit` for all nodes below this one, which may change.
+template <class Visit> void EditNodesBelow(KeyValues3& node, const Visit& visit) {
+    KeyValues3* children = node.FindMember("children");
+    for (int i = 0; children && i < children->GetArrayElementCount(); ++i) {
+        visit(*children->GetArrayElement(i));
+        EditNodesBelow(*children->GetArrayElement(i), visit);
+    }
+}
 
 // The first node of the class below this one, or null.
 KeyValues3* FindNode(KeyValues3& node, TextView nodeClass) {
@@ -217,7 +287,7 @@ void AddRemap(KeyValues3& group, const CUtlString& from, const CUtlString& to, b
     KeyValues3& remaps = *group.FindOrCreateMember("remaps");
     for (int i = 0; i < remaps.GetArrayElementCount(); ++i) {
         KeyValues3& remap = *remaps.GetArrayElement(i);
-        if (!IsSameAssetName(SetExtension(remap.GetMemberString("from"), "kmat"), from)) continue;
+        if (!IsSameAssetName(GetReplacedName(remap), from)) continue;
         if (replace) remap.SetMemberString("to", to);
         return;
     }
@@ -258,41 +328,104 @@ void VisitPrefabs(const CCopyRename_HandlerMap& handlers, const CUtlVector<Model
 }
 
 void ListFileMeshMaterials(CCopyRename_Base& model, const KeyValues3& document, ModelMaterials_t& out) {
+    out.defaultRemap.Add(ListDefaultRemaps(document));
     if (const KeyValues3* root = document.FindMember("rootNode")) MaterialLister(model, *root, out).List(*root);
 }
 
-static void RepeatRemaps(KeyValues3& node, const std::map<std::string, CUtlString>& newNames) {
-    KeyValues3* children = node.FindMember("children");
-    for (int i = 0; children && i < children->GetArrayElementCount(); ++i)
-        RepeatRemaps(*children->GetArrayElement(i), newNames);
-    if (!IsClass(node, {"DefaultMaterialGroup", "ReplaceMeshMaterials"})) return;
+MaterialRemapSet ListDefaultRemaps(const KeyValues3& document) {
+    MaterialRemapSet remaps;
+    if (const KeyValues3* root = document.FindMember("rootNode"))
+        VisitNodesBelow(*root, false, [&](const KeyValues3& node, bool isDisabled) {
+            if (IsClass(node, {"MaterialGroupList"})) ReadMaterialGroups(node, isDisabled, remaps);
+        });
+    return remaps;
+}
+
+namespace {
+
+// A moved material whose name in a mesh changes, too.
+struct RenamedMaterial {
+    std::vector<std::string> names;
+    CUtlString newName;
+};
+
+void RepeatRemaps(KeyValues3& node, const std::vector<RenamedMaterial>& renamed) {
     MaterialRemapSet known;
     AddRemaps(node, nullptr, known);
     // The old names stay, since other meshes may have them. After a move back, one of them is the new name.
-    for (const auto& [from, to] : known.pairs)
-        if (const auto renamed = newNames.find(GetAssetNameKey(from)); renamed != newNames.end())
-            AddRemap(node, renamed->second, to, true);
+    for (const RenamedMaterial& material : renamed)
+        if (const std::string* to = known.Map(material.names); to && !IsSameAssetName(*to, material.names.front()))
+            AddRemap(node, material.newName, *to, true);
 }
 
-void ReplaceRenamedMaterials(CReferenceVisitor& visit, KeyValues3& document) {
+} // namespace
+
+void ReplaceRenamedMaterials(CReferenceVisitor& visit, KeyValues3& document, const MaterialRemapSet& defaultRemaps) {
     KeyValues3* root = document.FindMember("rootNode");
     if (!root) return;
-    std::map<std::string, CUtlString> newNames; // by GetAssetNameKey
+    std::vector<RenamedMaterial> renamed;
+    const auto add = [&](std::vector<RenamedMaterial>& out, TextView file, TextView meshName) {
+        if (const CopyRenameFileEntry_t* move = visit.FindMovedFile(file))
+            out.push_back({GetMeshMaterialNames(meshName), move->destinationName});
+    };
+    const auto addReplacements = [&](std::vector<RenamedMaterial>& out, const KeyValues3& node) {
+        const KeyValues3* remaps = node.FindMember("remaps");
+        for (int i = 0; remaps && i < remaps->GetArrayElementCount(); ++i) {
+            const char* to = remaps->GetArrayElement(i)->GetMemberString("to");
+            add(out, to, to);
+        }
+    };
     VisitNodesBelow(*root, false, [&](const KeyValues3& node, bool) {
+        const char* own = node.GetMemberString("material_name");
+        add(renamed, own, own);
+        if (IsClass(node, {"ReplaceMeshMaterials"})) addReplacements(renamed, node);
         const CCopyRename_Base* scene = visit.m_Handler.m_Handlers.FindHandler(node.GetMemberString("filename"));
         if (!scene || !scene->m_bMaterialsListed || !scene->GetMaterialList()) return;
         for (const SceneMaterial_t& material : *scene->GetMaterialList())
-            if (const CopyRenameFileEntry_t* move = visit.FindMovedFile(material.name))
-                newNames[GetAssetNameKey(material.name)] = move->destinationName;
+            add(renamed, material.name, material.meshName);
     });
-    if (!newNames.empty()) RepeatRemaps(*root, newNames);
+    // In skins, where the old name stays only for materials that the default group replaces, too.
+    std::vector<RenamedMaterial> shown = renamed;
+    VisitNodesBelow(*root, false, [&](const KeyValues3& node, bool) {
+        if (IsClass(node, {"DefaultMaterialGroup"})) addReplacements(shown, node);
+    });
+    std::erase_if(shown, [&](const RenamedMaterial& material) {
+        return material.names.empty() || !defaultRemaps.IsReplaced(material.names.front());
+    });
+    EditNodesBelow(*root, [&](KeyValues3& node) {
+        if (IsClass(node, {"DefaultMaterialGroup", "ReplaceMeshMaterials"})) RepeatRemaps(node, renamed);
+        if (IsClass(node, {"MaterialGroup"})) RepeatRemaps(node, shown);
+    });
+}
+
+// Meshes may have materials of one name in different folders. A default replacement would hold for all of them.
+static bool IsNamedLikeOther(const MeshMaterial_t& material, const CUtlVector<MeshMaterial_t>& materials) {
+    return !material.meshes.empty() && std::ranges::any_of(materials, [&](const MeshMaterial_t& other) {
+        return other.file != material.file && std::ranges::find(other.names, material.name) != other.names.end();
+    });
+}
+
+// So it is replaced below its meshes. Skins knew it by its name there.
+static void ReplaceBelowMeshes(KeyValues3& root, const MeshMaterial_t& material, const CUtlString& shown) {
+    int mesh = 0;
+    EditNodesBelow(root, [&](KeyValues3& node) {
+        if (IsClass(node, {"MaterialGroup"})) {
+            MaterialRemapSet known;
+            AddRemaps(node, nullptr, known);
+            if (const std::string* to = known.Map(material.names)) AddRemap(node, shown, *to, false);
+        }
+        if (!IsMesh(node) || std::ranges::find(material.meshes, mesh++) == material.meshes.end()) return;
+        KeyValues3& modifier = AddNode(node, "ReplaceMeshMaterials");
+        AddRemap(modifier, material.name, shown, false);
+        if (!material.alternateName.empty()) AddRemap(modifier, material.alternateName, shown, false);
+    });
 }
 
 void NameFileMeshMaterials(CReferenceVisitor& visit, KeyValues3& document,
                            const CUtlVector<MeshMaterial_t>& materials) {
     CUtlString note;
     for (const MeshMaterial_t& material : materials)
-        if (const CopyRenameFileEntry_t* move = visit.FindMovedFile(material.file)) {
+        if (const auto* move = material.isNamedInDocument ? nullptr : visit.FindMovedFile(material.file)) {
             visit.m_Report.Append(
                 FormatHtml("<font color = yellow>&nbsp;&nbsp;&nbsp;&nbsp;Adding file mesh material %s to "
                            "DefaultMaterialGroup to remap.<br></font>\n",
@@ -321,10 +454,15 @@ void NameFileMeshMaterials(CReferenceVisitor& visit, KeyValues3& document,
     }
     for (const MeshMaterial_t& material : materials) {
         const bool isMoved = visit.FindMovedFile(material.file);
+        const CUtlString& shown = material.replacement.empty() ? material.file : material.replacement;
+        if (material.isNamedInDocument || (!isMoved && !material.replacement.empty())) continue;
         // A model compiles although its mesh names a material that nobody has, but not when it names one itself.
         if (!isMoved && !g_pAssetSystem->FindAsset(material.file.c_str())) continue;
-        AddRemap(*group, material.name, material.file, wasDisabled);
-        if (!material.alternateName.empty() && isMoved)
-            AddRemap(*group, material.alternateName, material.file, wasDisabled);
+        if (IsNamedLikeOther(material, materials)) {
+            if (isMoved) ReplaceBelowMeshes(*root, material, shown);
+            continue;
+        }
+        AddRemap(*group, material.name, shown, wasDisabled);
+        if (!material.alternateName.empty() && isMoved) AddRemap(*group, material.alternateName, shown, wasDisabled);
     }
 }

@@ -7,17 +7,6 @@
 #include <optional>
 #include <string>
 
-// Lower case, '/', without quotes and without a separator at the front. Every stored name is in this form.
-std::string NormalizeFileName(TextView name);
-
-// The mod of an absolute path and the name below it, also for paths of other machines, as scenes name them.
-std::optional<ModPath_t> FindMod(TextView path);
-// The same for paths of this workspace only.
-std::optional<ModPath_t> FindModInWorkspace(TextView path);
-
-// An absolute path below a mod becomes the name there; everything else stays.
-std::string ToModRelativeName(TextView path);
-
 // No name leads to a file that is hidden by another mod's file of the same name. So it is called by its path.
 bool IsNameOfHiddenFile(TextView name);
 // The folder below the mod that relative names in a file count from.

@@ -6,7 +6,7 @@
 #include "datamodel/leftelements.h"
 
 // One name for each file, however it was asked for, but for its letter case.
-static std::string NormalizeFileName(TextView name) {
+static std::string GetFullFileName(TextView name) {
     return MakeAbsoluteFilePath(name, "CONTENT").value_or(std::string(name));
 }
 
@@ -38,7 +38,7 @@ template <class Files> static void RemoveRecord(Files& files, DmFileId_t id) {
 }
 
 DmFileId_t CDataModel::FindFileId(TextView name) const {
-    const std::string path = name.empty() ? "" : NormalizeFileName(name);
+    const std::string path = name.empty() ? "" : GetFullFileName(name);
     const auto [begin, end] = GetFilesByName().equal_range(path);
     const auto first = std::min_element(begin, end, [this](const auto& a, const auto& b) {
         return GetSlot(m_Files, a.second) < GetSlot(m_Files, b.second);
@@ -52,7 +52,7 @@ DmFileId_t CDataModel::FindOrCreateFileId(TextView name) {
     auto* record = new DmFileRecord_t;
     const DmFileId_t file = m_Files.Add(record);
     if (!file) return delete record, file;
-    Rename(file, *record, GetSymbol(NormalizeFileName(name)));
+    Rename(file, *record, GetSymbol(GetFullFileName(name)));
     return file;
 }
 
@@ -67,7 +67,7 @@ const char* CDataModel::GetFileName(DmFileId_t id) const {
     return file ? file->name.String() : nullptr;
 }
 void CDataModel::SetFileName(DmFileId_t id, TextView name) {
-    if (DmFileRecord_t* file = m_Files.Get(id)) Rename(id, *file, GetSymbol(NormalizeFileName(name)));
+    if (DmFileRecord_t* file = m_Files.Get(id)) Rename(id, *file, GetSymbol(GetFullFileName(name)));
 }
 
 const char* CDataModel::GetFileFormat(DmFileId_t id) const {

@@ -1,6 +1,7 @@
 #include "fbxsystem/fbxsystem.h"
 
 #include "common/contentpaths.h"
+#include "common/meshmaterials.h"
 #include "common/resourcename.h"
 #include "iface/filesystem.h"
 #include "iface/globals.h"
@@ -48,27 +49,21 @@ std::unique_ptr<FbxScene> CDmFbxSerializer::ReadFbx(const std::string& path, int
 
 // --- Materials ------------------------------------------------------------------------------------------
 
-static std::string GetMaterialResourceName(TextView name) {
-    return LowerText(ComposeResourceFileName(name, ResourceType("kmat")));
-}
-
 bool CDmFbxSerializer::FindMaterialByName(CUtlString* out, TextView name, CUtlVector<CUtlString>* tried) const {
-    if (name.empty()) return false;
-    const auto find = [&](const std::string& resource, ResourceFile kind) {
-        const bool isMoved = m_IsMovedMaterial && kind == ResourceFile::Source && m_IsMovedMaterial(resource);
-        if (K_IsAbsolutePath(resource) || !(isMoved || ResolveResourceFile(resource, kind))) return false;
-        *out = resource;
-        return true;
+    const auto find = [&](TextView searched, ResourceFile kind) {
+        const MeshMaterial material = FindMeshMaterial(searched, {}, [&](const std::string& file) {
+            const bool isMoved = m_IsMovedMaterial && kind == ResourceFile::Source && m_IsMovedMaterial(file);
+            return isMoved || ResolveResourceFile(file, kind);
+        });
+        if (material.hasFile) *out = material.file;
+        if (material.hasFile || kind == ResourceFile::Compiled)
+            tried->insert(tried->end(), material.names.begin(), material.names.end() - material.hasFile);
+        return material.hasFile;
     };
-    const std::string resource = GetMaterialResourceName(name);
-    if (find(resource, ResourceFile::Source) || find(resource, ResourceFile::Compiled)) return true;
-    tried->push_back(resource);
+    if (find(name, ResourceFile::Source) || find(name, ResourceFile::Compiled)) return true;
     for (const ResourceFile kind : {ResourceFile::Source, ResourceFile::Compiled})
-        for (const CUtlString& folder : m_MaterialFolders) {
-            const std::string inFolder = GetMaterialResourceName(ComposeFileName(folder, name));
-            if (find(inFolder, kind)) return true;
-            if (kind == ResourceFile::Compiled) tried->push_back(inFolder);
-        }
+        for (const CUtlString& folder : m_MaterialFolders)
+            if (find(ComposeFileName(folder, name), kind)) return true;
     return false;
 }
 
@@ -87,10 +82,12 @@ bool CDmFbxSerializer::GetMaterialPathFromTexture(CUtlString* out, const std::st
     if (!K_UnicodeValidate(path)) path = K_UnicodeRepair(path);
     if (K_IsAbsolutePath(path))
         if (const std::optional<ModPath_t> mod = SplitPathAtGameOrContentFolder(path)) path = mod->rest;
-    const std::string name = GetMaterialResourceName(StripExtension(path));
+    const std::string name = StripExtension(path);
     if (FindMaterialByName(out, name, tried)) return true;
-    const size_t suffix = name.find("_color.");
-    return suffix != name.npos && FindMaterialByName(out, name.substr(0, suffix) + ".kmat", tried);
+    return std::ranges::any_of(GetMeshMaterialNames(name), [&](const std::string& known) {
+        const size_t suffix = known.find("_color.");
+        return suffix != known.npos && FindMaterialByName(out, known.substr(0, suffix) + ".kmat", tried);
+    });
 }
 
 bool CDmFbxSerializer::GetMaterialPath(CUtlString* out, const FbxScene& scene, CFbxParseNode* material,
@@ -115,8 +112,6 @@ bool CDmFbxSerializer::GetMaterialPath(CUtlString* out, const FbxScene& scene, C
         FixSlashes(*out);
         return true;
     }
-    const size_t namespaceEnd = fullName.rfind("::");
-    if (FindMaterialByName(out, namespaceEnd == fullName.npos ? fullName : fullName.substr(namespaceEnd + 2), tried))
-        return true;
-    return GetMaterialPathFromTextures(out, scene.objects, scene.path, *material, tried);
+    return FindMaterialByName(out, fullName, tried) ||
+           GetMaterialPathFromTextures(out, scene.objects, scene.path, *material, tried);
 }

@@ -1,8 +1,16 @@
 #include "modeldoc/materialremap.h"
 
+#include "common/meshmaterials.h"
 #include "schemalib/transfer.h"
 
 static constexpr uint64_t kMaterialType = ResourceType("kmat");
+
+CResourceName ToMaterialResource(TextView name) {
+    const std::vector<std::string> names = GetMeshMaterialNames(name);
+    CResourceName resource;
+    if (!names.empty()) resource.SetWithExtension(names.front(), kMaterialType);
+    return resource;
+}
 
 void SaveValue(const MaterialRemap_t& remap, KeyValues3& stored, CKV3TransferSaveContext&) {
     stored.SetToEmptyTable();
@@ -11,6 +19,6 @@ void SaveValue(const MaterialRemap_t& remap, KeyValues3& stored, CKV3TransferSav
 }
 
 void LoadValue(MaterialRemap_t& remap, const KeyValues3& stored, CKV3TransferLoadContext&) {
-    remap.m_From.SetForcingType(stored.GetMemberString("from"), kMaterialType);
+    remap.m_From = ToMaterialResource(stored.GetMemberString("from"));
     remap.m_To.SetForcingType(stored.GetMemberString("to"), kMaterialType);
 }

@@ -10,3 +10,6 @@ struct MaterialRemap_t {
 };
 // As a member of a node: FIELD(CUtlVector<MaterialRemap_t>, m_Remaps, {}, .key = "remaps")
 CUSTOM_TYPE(MaterialRemap_t)
+
+// The best file name for a material as a mesh or a person names it.
+CResourceName ToMaterialResource(TextView name);

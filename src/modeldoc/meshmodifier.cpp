@@ -28,5 +28,6 @@ void ApplyMeshModifiers(const CModelDocNode& source, CPolygonMeshData& mesh, CBo
                         CModelDocErrorList& errors, MeshModifierScope_t scope) {
     if (!GetBoneWeights(mesh).empty())
         for (const CBoneList::Bone_t& bone : bindPose) mesh.AddString(bone.name);
-    for (CModelDocBaseMeshModifier* modifier : GetMeshModifiers(source, scope)) modifier->Apply(mesh, bindPose, errors);
+    for (CModelDocBaseMeshModifier* modifier : GetMeshModifiers(source, scope))
+        modifier->ApplyTo(source, mesh, bindPose, errors);
 }

@@ -13,6 +13,11 @@ public:
 
     // The bind pose came with the mesh. The texts of a skinned mesh name all its bones, also those without weights.
     virtual void Apply(CPolygonMeshData& mesh, CBoneList& bindPose, CModelDocErrorList& errors) = 0;
+    // The same for a node's mesh, when something else below the node matters.
+    virtual void ApplyTo(const CModelDocNode& /*source*/, CPolygonMeshData& mesh, CBoneList& bindPose,
+                         CModelDocErrorList& errors) {
+        Apply(mesh, bindPose, errors);
+    }
 };
 
 enum class MeshModifierScope_t { OwnAndAbove, Own };

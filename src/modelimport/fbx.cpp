@@ -96,16 +96,16 @@ private:
 
     // --- Materials ---
 
-    // The file of the material, or its name where there is none.
-    const std::string& FindMaterialFile(CFbxParseNode& material) {
-        const auto [file, isNew] = m_MaterialFiles.try_emplace(GetFbxId(material));
+    // Its own name where that leads to a file: so copies of a material can still be told apart.
+    const std::string& FindMaterialName(CFbxParseNode& material) {
+        const auto [name, isNew] = m_MaterialNames.try_emplace(GetFbxId(material), GetFbxName(material));
+        const CDmFbxSerializer files;
         CUtlVector<CUtlString> tried;
         CUtlString found;
-        if (isNew)
-            file->second = CDmFbxSerializer().GetMaterialPath(&found, m_Graph.GetScene(), &material, &tried)
-                               ? found
-                               : GetFbxName(material);
-        return file->second;
+        if (isNew && (FindFbxMaterialPath(material) || !files.FindMaterialByName(&found, name->second, &tried)) &&
+            files.GetMaterialPath(&found, m_Graph.GetScene(), &material, &tried))
+            name->second = found;
+        return name->second;
     }
 
     // One for each part of the object's mesh: the library cuts it by the materials, in the order of their first faces.
@@ -122,7 +122,7 @@ private:
             for (const double slot : slots)
                 if (taken.insert(slot).second)
                     materials.push_back(slot >= 0 && slot < double(own.size())
-                                            ? FindMaterialFile(*own[size_t(slot)].record)
+                                            ? FindMaterialName(*own[size_t(slot)].record)
                                             : AI_DEFAULT_MATERIAL_NAME); // which default groups replace
         }
         return materials;
@@ -255,7 +255,7 @@ private:
     // By the objects' indices in the tree.
     std::unordered_map<std::string, int> m_ByNumber;
     std::vector<std::span<const unsigned>> m_Meshes;
-    std::unordered_map<int64_t, std::string> m_MaterialFiles;
+    std::unordered_map<int64_t, std::string> m_MaterialNames;
 };
 
 } // namespace

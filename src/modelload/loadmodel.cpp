@@ -6,13 +6,14 @@
 #include "modeldata/modelassembly.h"
 #include "modeldoc/animation/derivedanimations.h"
 #include "modeldoc/gamedata/configurations.h"
-#include "modeldoc/gamedata/materialgroups.h"
 #include "modeldoc/lists.h"
+#include "modeldoc/meshnodes/meshfiles.h"
 #include "modeldoc/meshnodes/skeletons.h"
 #include "modeldoc/namedmeshes.h"
 #include "modelload/cloth.h"
 #include "modelload/expansion.h"
 #include "modelload/loadedmodel.h"
+#include "modelload/materials.h"
 #include "modelload/meshparts.h"
 #include "modelload/morphs.h"
 #include "modelload/nodes.h"
@@ -24,46 +25,6 @@
 #include <set>
 
 namespace {
-
-// --- Materials ------------------------------------------------------------------------------------------
-
-// Null without a host, and for no name.
-ResourceBinding_t* FindResource(uint64_t type, const CUtlString& name) {
-    const auto resource = FixupResourceNameForType(type, name);
-    if (!resource || resource->empty() || !g_pResourceSystem) return nullptr;
-    return g_pResourceSystem->GetResourceBinding(resource->c_str());
-}
-// Modelling programs number copies: "Wood.001" is a name without an extension.
-CModel::Material FindMaterial(const CUtlString& name) {
-    constexpr uint64_t kType = ResourceType("kmat");
-    const bool isComplete = name.empty() || GetResourceTypeFromExtension(name) == kType;
-    return FindResource(kType, isComplete ? name : CUtlString(name + ".kmat"));
-}
-
-// What the model shows for a material that its meshes name.
-CUtlString GetDefaultMaterial(const CModelDoc& document, const char* material) {
-    for (const auto* group : GetNodes<CModelDocDefaultMaterialGroup>(document)) {
-        if (group->m_bUseGlobalDefault) return group->m_GlobalDefaultMaterial;
-        if (const MaterialRemap_t* remap = FindMaterialRemap(group->m_Remaps, material)) return remap->m_To.GetName();
-    }
-    return material;
-}
-
-void AddMaterialGroups(const CModelDoc& document, const CUtlVector<CUtlString>& meshMaterials, CModel& model) {
-    MaterialGroup_t& first = model.m_MaterialGroups.emplace_back();
-    first.m_name = "default";
-    for (const CUtlString& name : meshMaterials)
-        first.m_materials.push_back(FindMaterial(GetDefaultMaterial(document, name.c_str())));
-    for (const auto* node : GetNodes<CModelDocMaterialGroup>(document)) {
-        MaterialGroup_t& group = model.m_MaterialGroups.emplace_back();
-        group.m_name = node->GetName();
-        for (const CUtlString& name : meshMaterials) {
-            const MaterialRemap_t* remap = FindMaterialRemap(node->m_Remaps, name.c_str());
-            group.m_materials.push_back(
-                FindMaterial(remap ? remap->m_To.GetName() : GetDefaultMaterial(document, name.c_str())));
-        }
-    }
-}
 
 // --- Meshes ---------------------------------------------------------------------------------------------
 
@@ -135,17 +96,17 @@ AABB_t GetFaceBounds(const CPolygonMeshData& mesh, std::span<const FaceHandle_t>
     return bounds;
 }
 
-CSmartPtr<CRenderMesh> MakeRenderMesh(const CModelDoc& document, const CUtlString& name, const CPolygonMeshData& mesh,
-                                      const CBoneList& bones) {
+CSmartPtr<CRenderMesh> MakeRenderMesh(const ModelDocNamedMesh_t& node, const CPolygonMeshData& mesh,
+                                      const CBoneList& bones, ShownMaterials& materials) {
+    const CUtlString searchPath = GetMaterialSearchPath(*node.m_pNode);
     CSmartPtr<CRenderMesh> result(new CRenderMesh);
-    result->m_Name = name;
+    result->m_Name = node.m_Name;
     FillRenderSkeleton(mesh, bones, result->m_skeleton);
     CSceneObjectData& object = result->m_sceneObjects.emplace_back();
     for (int material = 0; material < mesh.GetMaterialCount(); ++material) {
         const CUtlVector<FaceHandle_t> faces = mesh.GetFacesWithMaterial(material);
         if (faces.empty()) continue;
-        object.m_drawCalls.emplace_back().m_material =
-            FindMaterial(GetDefaultMaterial(document, mesh.GetMaterialName(material)));
+        object.m_drawCalls.emplace_back().m_material = materials.Add(mesh.GetMaterialName(material), searchPath);
         const AABB_t& bounds = object.m_drawBounds.emplace_back(GetFaceBounds(mesh, faces));
         object.m_vMinBounds = VectorMin(object.m_vMinBounds, bounds.m_vMinBounds);
         object.m_vMaxBounds = VectorMax(object.m_vMaxBounds, bounds.m_vMaxBounds);
@@ -209,7 +170,7 @@ bool FillModel(const CModelDoc& document, const char* path, CompleteModel& loade
     ModelBuildData_t build{.m_sName = path, .m_Skeletons = {MakeSkeleton(bones)}};
     if (const auto* list = dynamic_cast<const CModelDocBoneMarkupList*>(document.FindSingletonNode("BoneMarkupList")))
         build.m_sRootBone = list->m_PrimaryRootBone;
-    CUtlVector<CUtlString> materials;
+    ShownMaterials materials(document);
     CUtlVector<ModelDocNamedMesh_t> nodes;
     GetNamedMeshes(document, nodes);
     for (const ModelDocNamedMesh_t& node : nodes) {
@@ -220,9 +181,8 @@ bool FillModel(const CModelDoc& document, const char* path, CompleteModel& loade
             const auto mesh = std::make_shared<CPolygonMeshData>(*source);
             TransformPolygonMeshData(*mesh, place);
             CheckBones(*node.m_pNode, *mesh, bones, errors);
-            build.m_Meshes.push_back({MakeRenderMesh(document, node.m_Name, *mesh, bones)});
+            build.m_Meshes.push_back({MakeRenderMesh(node, *mesh, bones, materials)});
             loaded.m_Meshes.push_back(mesh);
-            for (int i = 0; i < mesh->GetMaterialCount(); ++i) AppendNewName(materials, mesh->GetMaterialName(i));
         }
     }
     if (!build.m_Meshes.empty()) {
@@ -241,7 +201,7 @@ bool FillModel(const CModelDoc& document, const char* path, CompleteModel& loade
         loaded.m_Model.m_hPhysicsData = loaded.m_PhysicsResource.Fill(path, "kphys", &loaded.m_Physics);
     if (!AddBodyGroups(document, loaded.m_Model, loaded.m_Data, errors)) return false;
     AddModelInfo(document, loaded.m_Model, loaded.m_Data.m_modelInfo);
-    AddMaterialGroups(document, materials, loaded.m_Model);
+    materials.AddGroups(loaded.m_Model);
     loaded.m_Data.m_name = path;
     AddSettings(document, loaded, errors);
     AddConfigurations(document, loaded.m_Data, errors);

@@ -1,14 +1,22 @@
 #pragma once
 // The materials of a model: those it usually has, and alternative ones that a game selects by their group's name.
 
+#include "common/meshmaterials.h"
 #include "modeldoc/materialremap.h"
 #include "modeldoc/meshmodifier.h"
 
 #include <optional>
 #include <span>
 
-// Of several remaps of a material the first one counts; null when there is none.
-const MaterialRemap_t* FindMaterialRemap(std::span<const MaterialRemap_t> remaps, const char* material);
+// The first remap of a material that has these names, the best first; null when there is none.
+const MaterialRemap_t* FindMaterialRemap(std::span<const MaterialRemap_t> remaps, std::span<const std::string> names);
+
+// What the model shows by default for a material that a mesh names, and by which names it may be replaced. The folder
+// is that of GetMaterialSearchPath.
+MeshMaterial FindShownMaterial(const CModelDoc& document, const char* name, const CUtlString& searchPath);
+
+// What a skin puts in its place: skins go by what the model shows first, and then by the names in the meshes. Or null.
+const MaterialRemap_t* FindSkinRemap(std::span<const MaterialRemap_t> remaps, const MeshMaterial& shown);
 
 class CModelDocBaseMaterialRemap : public CModelDocNode {
 public:
@@ -41,7 +49,12 @@ public:
     END_FIELDS
 
     void GetCustomEditors(CUtlVector<CUtlString>& names) const override { names.emplace_back("MaterialGroupEditor"); }
-    void Apply(CPolygonMeshData& mesh, CBoneList& bindPose, CModelDocErrorList& errors) override;
+    void Apply(CPolygonMeshData& mesh, CBoneList&, CModelDocErrorList&) override { Replace(mesh, {}); }
+    void ApplyTo(const CModelDocNode& source, CPolygonMeshData& mesh, CBoneList& bindPose,
+                 CModelDocErrorList& errors) override;
+
+private:
+    void Replace(CPolygonMeshData& mesh, const CUtlString& searchPath) const;
 };
 
 // The remaps of a node, whichever type it has: for editors. What they change is recorded for undo.

@@ -1,3 +1,4 @@
+#include "common/meshmaterials.h"
 #include "iface/filesystem.h"
 #include "iface/globals.h"
 #include "meshprocessing/adjacency.h"
@@ -7,6 +8,7 @@
 #include "modeldoc/gamedata/materialgroups.h"
 #include "modeldoc/growselection.h"
 #include "modeldoc/meshnodes/meshes.h"
+#include "modeldoc/meshnodes/meshfiles.h"
 #include "modeldoc/meshnodes/modelmodifiers.h"
 #include "morv0/buffer.h"
 
@@ -168,14 +170,15 @@ public:
         const auto groups = list->GetChildrenOfType<CModelDocBaseMaterialRemap>(ModelDocDepth::All);
         if (!groups.empty()) m_Remaps = groups[0]->m_Remaps;
     }
-    bool Accepts(const char* material) {
+    bool Accepts(const char* name, const CUtlString& searchPath) {
         if (m_Property.empty()) return true;
-        if (!material) return false;
-        const auto [found, isNew] = m_Known.try_emplace(material);
+        if (!name) return false;
+        const auto [found, isNew] = m_Known.try_emplace({searchPath, name});
         if (isNew) {
-            const MaterialRemap_t* remap = FindMaterialRemap(m_Remaps, material);
+            const MeshMaterial material = FindMeshMaterial(name, searchPath);
+            const MaterialRemap_t* remap = FindMaterialRemap(m_Remaps, material.names);
             CUtlBuffer text;
-            const char* path = remap ? remap->m_To.GetName().Get() : material;
+            const char* path = remap ? remap->m_To.GetName().Get() : material.file.c_str();
             found->second = g_pFullFileSystem->ReadFile(path, "CONTENT", text) &&
                             K_stristr_fast(text.View(), m_Property) != std::string::npos;
         }
@@ -185,7 +188,7 @@ public:
 private:
     const CUtlString& m_Property;
     CUtlVector<MaterialRemap_t> m_Remaps;
-    std::map<std::string, bool> m_Known;
+    std::map<std::pair<std::string, std::string>, bool> m_Known; // by search path and name
 };
 
 } // namespace
@@ -210,9 +213,11 @@ void CModelDocModelModifier_GenerateDecalUVs::Apply(CModelDoc& document, CModelD
             continue;
         }
 
+        const CUtlString searchPath = GetMaterialSearchPath(*node);
         CUtlVector<FaceHandle_t> faces, others;
         for (const FaceHandle_t face : mesh.m_Faces.GetAllHandles())
-            (materials.Accepts(mesh.GetMaterialName(mesh.GetFaceMaterial(face))) ? faces : others).push_back(face);
+            (materials.Accepts(mesh.GetMaterialName(mesh.GetFaceMaterial(face)), searchPath) ? faces : others)
+                .push_back(face);
         for (const HalfEdgeHandle_t corner : CollectFaceVertices(mesh, others))
             mesh.m_FaceVertices.SetValue(destination, corner, Vector2D(-1, -1));
         AppendCharts(mesh, source, destination, faces, charts);

@@ -93,6 +93,15 @@ ModelDocCompileStatus_t CModelDocRenderMeshFile::PrepareCompile(IModelDocMeshFil
     return out.Produce(node);
 }
 
+CUtlString GetMaterialSearchPath(const CModelDocNode& mesh) {
+    if (dynamic_cast<const CModelDocRenderMeshAppendFile*>(&mesh)) // becomes a part of the mesh above it
+        for (const CModelDocNode* above = mesh.GetParent(); above; above = above->GetParent())
+            if (dynamic_cast<const CModelDocRenderMeshFile*>(above)) return GetMaterialSearchPath(*above);
+    for (const auto* markup : mesh.GetChildrenOfType<CModelDocRenderMeshMarkup>(ModelDocDepth::All))
+        if (!markup->m_materialSearchPath.empty()) return markup->m_materialSearchPath;
+    return {};
+}
+
 // --- Skeletons ------------------------------------------------------------------------------------------
 
 ModelDocCompileStatus_t CModelDocSkeletonFile::PrepareCompile(IModelDocMeshFileLoader& context,

@@ -105,3 +105,6 @@ public:
                   "transform will be made into a bone.  Has no effect unless the model has animation")
     END_FIELDS
 };
+
+// The folder where materials of the node's mesh may lie; empty for none.
+CUtlString GetMaterialSearchPath(const CModelDocNode& mesh);

@@ -296,7 +296,7 @@ TEST(Fbx, ObjectsThatShareAMeshHaveTheirOwnMaterials) {
     text.Connect(6, 2);
     const Scene scene = ReadScene(text.GetText());
     ASSERT_EQ(scene.meshes.size(), 3);
-    const char* const expected[] = {"materials/red.kmat", "blue", "DefaultMaterial"};
+    const char* const expected[] = {"materials/red", "blue", "DefaultMaterial"};
     for (int i = 0; i < 3; ++i) EXPECT_EQ(scene.meshes[i].materials, std::vector<std::string>{expected[i]});
 }
 

@@ -10,20 +10,8 @@
 #include "shiftwell/statistics/statsgather.h"
 
 #include <algorithm>
-#include <ranges>
 
 namespace {
-
-using DefaultGroups = CUtlVector<CModelDocDefaultMaterialGroup*>;
-
-// What the model shows without a skin, for a material of its meshes.
-CUtlString GetDefaultMaterial(const DefaultGroups& groups, const char* material) {
-    for (const auto* group : groups | std::views::reverse)
-        if (group->m_bUseGlobalDefault) return group->m_GlobalDefaultMaterial;
-    for (const auto* group : groups)
-        if (const MaterialRemap_t* remap = FindMaterialRemap(group->m_Remaps, material)) return remap->m_To.GetName();
-    return material;
-}
 
 void Measure(const CPolygonMeshData& mesh, int material, CStats_Base& stats) {
     const int positions = mesh.m_Vertices.m_Streams.FindStreamByType(MeshStreamType::Position3D);
@@ -43,20 +31,22 @@ void Measure(const CPolygonMeshData& mesh, int material, CStats_Base& stats) {
 }
 
 // A node for each material of the file.
-void AddMeshes(CStatsTree& tree, CStats_Base& model, CModelDocRenderMeshFile& file, const CPolygonMeshData& mesh,
-               const DefaultGroups& defaultGroups) {
+void AddMeshes(CStatsTree& tree, CStats_Base& model, CModelDocRenderMeshFile& file, const CPolygonMeshData& mesh) {
+    const CUtlString searchPath = GetMaterialSearchPath(file);
     std::unordered_map<const IAsset*, CStats_Base*> meshes;
     for (int i = 0; i < mesh.GetMaterialCount(); ++i) {
-        const CUtlString material = GetDefaultMaterial(defaultGroups, mesh.GetMaterialName(i));
-        const IAsset* asset = g_pAssetSystem->FindAsset(material.c_str());
+        const MeshMaterial material = FindShownMaterial(*file.GetDocument(), mesh.GetMaterialName(i), searchPath);
+        const IAsset* asset = g_pAssetSystem->FindAsset(material.file.c_str());
         if (!asset) continue;
         CStats_Base*& stats = meshes[asset];
         if (!stats) {
             const int number = int(model.skins.materials.size()) + 1;
             const std::string name = StripExtension(file.GetFileName()) + '_' + std::to_string(number) + ".MESH";
             stats = &tree.AddMesh(model, name, model.isHidden, StatsUseKind::Inherited);
-            model.skins.materials.emplace_back(stats, material);
+            model.skins.materials.emplace_back(stats, MeshMaterial{.names = {}, .file = material.file});
         }
+        auto& names = std::ranges::find(model.skins.materials, stats, &ModelSkins_t::Material_t::first)->second.names;
+        names.insert(names.end(), material.names.begin(), material.names.end()); // skins replace all alike
         Measure(mesh, i, *stats);
     }
 }
@@ -75,7 +65,6 @@ void GatherModel(CStatsTree& tree, CStats_Base& stats) {
     const CModelDocNode& root = *document.GetRootNode();
     for (const auto* group : root.GetChildrenOfType<CModelDocMaterialGroup>(ModelDocDepth::All))
         stats.skins.skins.push_back({group->GetName(), group->m_Remaps});
-    const auto defaultGroups = root.GetChildrenOfType<CModelDocDefaultMaterialGroup>(ModelDocDepth::All);
 
     // Geometry keeps its material where the replacement doesn't exist.
     for (auto* node : root.GetChildrenOfType<CModelDocMeshModifier_MaterialReplace>(ModelDocDepth::All))
@@ -87,7 +76,7 @@ void GatherModel(CStatsTree& tree, CStats_Base& stats) {
         CPolygonMeshData mesh;
         CModelDocErrorList errors;
         if (file->LoadMesh(GetMeshFileLoader(), mesh, errors))
-            AddMeshes(tree, stats, *file, mesh, defaultGroups);
+            AddMeshes(tree, stats, *file, mesh);
         else
             stats.note = "Meshes Not Loaded";
         for (const ModelDocErrorEntry_t& entry : errors.m_Errors)
@@ -107,8 +96,8 @@ void ApplyModelSkin(CStatsTree& tree, CStats_Base& model, TextView name) {
     const auto skin = std::ranges::find_if(model.skins.skins, isNamed, &ModelSkins_t::Skin_t::name);
     for (const auto& [mesh, material] : model.skins.materials) {
         const MaterialRemap_t* remap =
-            skin == model.skins.skins.end() ? nullptr : FindMaterialRemap(skin->remaps, material.c_str());
-        IAsset* asset = g_pAssetSystem->FindAsset((remap ? remap->m_To.GetName() : material).c_str());
+            skin == model.skins.skins.end() ? nullptr : FindSkinRemap(skin->remaps, material);
+        IAsset* asset = g_pAssetSystem->FindAsset(remap ? remap->m_To.Get() : material.file.c_str());
         if (std::ranges::find(mesh->children, asset, &CStats_Base::asset) == mesh->children.end())
             tree.AddUse(*mesh, asset, model.isHidden);
     }

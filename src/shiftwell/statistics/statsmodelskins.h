@@ -1,6 +1,7 @@
 #pragma once
 // The materials that a model's geometry can have. Skins replace some of them.
 
+#include "common/meshmaterials.h"
 #include "modeldoc/materialremap.h"
 
 #include <vector>
@@ -12,7 +13,8 @@ struct ModelSkins_t {
         CUtlString name;
         CUtlVector<MaterialRemap_t> remaps;
     };
+    using Material_t = std::pair<CStats_Base*, MeshMaterial>; // of a piece of geometry, without a skin
     std::vector<Skin_t> skins;
-    std::vector<std::pair<CStats_Base*, CUtlString>> materials; // of each piece of geometry, without a skin
-    std::vector<CUtlString> active;                             // names of those that are used
+    std::vector<Material_t> materials;
+    std::vector<CUtlString> active; // names of those that are used
 };

@@ -31,7 +31,7 @@ constexpr char kScene[] = R"(<!-- dmx encoding keyvalues2_noids 4 format model 2
 		"a" "DmeMaterial" { "mtlName" "string" "Materials\\Wood" }
 		"b" "DmeMaterial" { "mtlName" "string" "materials/wood.kmat" }
 		"c" "DmeMaterial" { "mtlName" "string" "c:/content/village/materials/iron.kmat" }
-		"d" "DmeMaterial" { "mtlName" "string" "wood.bmp" }
+		"d" "DmeMaterial" { "mtlName" "string" "c:/art/wood.bmp" }
 	}
 	"unused" "DmeMaterial" { "mtlName" "string" "materials/unused.kmat" }
 }

@@ -1,0 +1,196 @@
+// Which materials a loaded model shows, and that it still does when their files have moved.
+
+#include "copyrename/tests/moves.h"
+#include "iface/filesystem.h"
+#include "iface/globals.h"
+#include "modelimport/tests/fbxtext.h"
+#include "testmodel.h"
+
+#include <filesystem>
+#include <random>
+
+namespace {
+
+constexpr const char* kFiles[] = {"wood.kmat",
+                                  "wood.001.kmat",
+                                  "wood.png.kmat",
+                                  "bricks.kmat",
+                                  "bricks.tga.kmat",
+                                  "materials/wood.kmat",
+                                  "materials/bricks.kmat",
+                                  "materials/village/wood.kmat",
+                                  "materials/village/wood.001.kmat",
+                                  "materials/village/oak.kmat",
+                                  "red.kmat",
+                                  "blue.kmat",
+                                  "green.kmat"};
+constexpr const char* kMeshNames[] = {"Wood",
+                                      "wood.kmat",
+                                      "Wood.001",
+                                      "Wood.002",
+                                      "Wood.png.001",
+                                      "bricks.tga",
+                                      "art/Bricks.bmp",
+                                      "/oak",
+                                      "materials/wood",
+                                      "d:/game/content/village/materials/wood.tga",
+                                      "c:/art/oak.tga",
+                                      "hero::Wood",
+                                      "red"};
+
+class ModelMaker {
+public:
+    explicit ModelMaker(int seed) : m_Random(unsigned(seed)) {}
+
+    bool Chance(int percent) { return int(m_Random() % 100) < percent; }
+    template <size_t N> std::string Pick(const char* const (&texts)[N]) { return texts[m_Random() % N]; }
+
+    // The scene's content, for a file of this extension.
+    std::string MakeScene(std::string_view extension) {
+        std::vector<std::string> materials;
+        for (int i = 0; i < 4; ++i) materials.push_back(Pick(kMeshNames));
+        return extension == "smd" ? MakeSmd(materials) : extension == "dmx" ? MakeDmx(materials) : MakeFbx(materials);
+    }
+
+    std::string MakeNodes() {
+        std::string nodes;
+        for (const char* extension : {"smd", "dmx", "fbx"}) {
+            if (Chance(50)) continue;
+            nodes += std::string(R"({ _class = "RenderMeshFile" name = ")") + extension + R"(" filename = "models/a.)" +
+                     extension + R"(" children = [ )";
+            if (Chance(40)) nodes += R"({ _class = "RenderMeshMarkup" material_search_path = "materials/village" }, )";
+            if (Chance(30)) nodes += R"({ _class = "ReplaceMeshMaterials" remaps = [ )" + MakeRemaps() + "] }, ";
+            nodes += "] }, ";
+        }
+        if (nodes.empty() || Chance(30))
+            nodes += R"({ _class = "RenderPrimitiveBox" name = "box" material_name = ")" + Pick(kFiles) + "\" }, ";
+        nodes = R"({ _class = "RenderMeshList" children = [ )" + nodes + "] }, ";
+        nodes += R"({ _class = "MaterialGroupList" children = [ )";
+        if (Chance(50)) nodes += R"({ _class = "DefaultMaterialGroup" remaps = [ )" + MakeRemaps() + "] }, ";
+        for (const char* skin : {"summer", "winter"})
+            if (Chance(50))
+                nodes += std::string(R"({ _class = "MaterialGroup" name = ")") + skin + "\" remaps = [ " +
+                         MakeRemaps() + "] }, ";
+        return nodes + "] }";
+    }
+
+    static std::string MakeSmd(const std::vector<std::string>& materials) {
+        std::string text = kBones + "end\ntriangles\n";
+        for (const std::string& material : materials)
+            text += material + "\n1 0 0 0 0 0 1 0 0\n1 10 0 0 0 0 1 1 0\n1 10 20 0 0 0 1 1 1\n";
+        return text + "end\n";
+    }
+
+private:
+    std::string MakeRemaps() {
+        std::string remaps;
+        for (int i = 0; i < 2; ++i) remaps += "{ from = \"" + Pick(kFiles) + "\" to = \"" + Pick(kFiles) + "\" }, ";
+        return remaps;
+    }
+
+    static std::string MakeDmx(const std::vector<std::string>& materials) {
+        std::string faceSets;
+        for (const std::string& material : materials)
+            faceSets += std::string(faceSets.empty() ? "" : ", ") +
+                        R"("DmeFaceSet" { "faces" "int_array" [ "0", "1", "2", "-1" ]
+                        "material" "DmeMaterial" { "mtlName" "string" ")" +
+                        material + "\" } }";
+        return R"(<!-- dmx encoding keyvalues2 1 format model 18 -->
+"DmElement" { "model" "DmeModel" { "children" "element_array" [ "DmeDag" { "name" "string" "dag"
+"shape" "DmeMesh" { "name" "string" "dag" "baseStates" "element_array" [ "DmeVertexData" { "name" "string" "bind"
+"position$0" "vector3_array" [ "0 0 0", "10 0 0", "10 10 0" ] "position$0Indices" "int_array" [ "0", "1", "2" ]
+} ] "faceSets" "element_array" [ )" +
+               faceSets + " ] } } ] } }\n";
+    }
+    static std::string MakeFbx(const std::vector<std::string>& materials) {
+        FbxText text;
+        int id = 0;
+        for (const std::string& material : materials) {
+            const int object = ++id, face = ++id, own = ++id;
+            text.AddObject(object, 0, "part" + std::to_string(id), {{"A", "1"}, {"B", "1"}, {"C", "1"}});
+            text.AddTriangle(face, object);
+            text.Add("Material", own, "Material::" + material, "", "");
+            text.Connect(own, object);
+        }
+        return text.GetText();
+    }
+
+    std::mt19937 m_Random;
+};
+
+// By default and in both skins, for each part of each mesh. What has no file is left out of the names.
+std::string DescribeLook(const TestWorkspace& workspace, const char* from = "", const char* to = "") {
+    CModelDoc document;
+    CUtlString error;
+    EXPECT_TRUE(document.LoadFromText(workspace.Read("content/village/a.kmdl"), &error)) << error;
+    CModelDocErrorList errors;
+    const auto loaded = LoadModel(document, "a.kmdl", GetMeshFileLoader(), errors);
+    if (!loaded) return errors.m_Errors.empty() ? "nothing" : errors.m_Errors[0].m_Text;
+    const CModel& model = loaded->m_Model;
+    std::string look;
+    for (const auto& mesh : model.m_Meshes)
+        for (const CMaterialDrawDescriptor& draw : mesh.m_pMesh->m_sceneObjects[0].m_drawCalls) {
+            for (int group = 0; group < model.m_MaterialGroups.Count(); ++group) {
+                const CModel::Material shown = model.GetMaterialGroupMaterial(group, draw.m_material);
+                const std::string name = shown ? shown.GetName() : "";
+                look += !g_pFullFileSystem->FileExists(name.c_str(), "CONTENT") ? "-" : name == from ? to : name;
+                look += ' ';
+            }
+            look += '\n';
+        }
+    return look;
+}
+
+using Materials = ModelDocTest;
+
+TEST_F(Materials, AreReplacedByDefaultInSkinsAndBelowTheMesh) {
+    TestWorkspace workspace{
+        {"content/village/a.kmdl", ModelText(R"(
+        { _class = "RenderMeshList" children = [ { _class = "RenderMeshFile" filename = "a.smd" children = [
+            { _class = "RenderMeshMarkup" material_search_path = "village" },
+            { _class = "ReplaceMeshMaterials" remaps = [ { from = "Wood.002" to = "white.kmat" } ] } ] } ] },
+        { _class = "MaterialGroupList" children = [
+            { _class = "DefaultMaterialGroup" remaps = [ { from = "Wood.001" to = "red.kmat" } ] },
+            { _class = "MaterialGroup" name = "summer" remaps = [
+                { from = "wood.kmat" to = "blue.kmat" }, { from = "village/bricks.kmat" to = "green.kmat" } ] } ] })")},
+        {"content/village/a.smd", ModelMaker::MakeSmd({"Wood", "Wood.001", "Wood.002", "Wood.003", "art/bricks.tga"})}};
+    for (const char* file : {"wood", "village/bricks", "red", "blue", "green", "white"})
+        workspace.Write(std::string("content/village/") + file + ".kmat", "{}");
+    EXPECT_EQ(DescribeLook(workspace),
+              "wood.kmat blue.kmat \nred.kmat red.kmat \nwhite.kmat white.kmat \nwood.kmat blue.kmat \n"
+              "village/bricks.kmat green.kmat \n");
+}
+
+TEST_F(Materials, StayOnTheModelWhenAFileMoves) {
+    constexpr int kModels = 150;
+    for (int seed = 0; seed < kModels; ++seed) {
+        ModelMaker maker(seed);
+        TestWorkspace workspace{{"content/village/a.kmdl", ModelText(maker.MakeNodes())}};
+        for (const char* extension : {"smd", "dmx", "fbx"})
+            workspace.Write(std::string("content/village/models/a.") + extension, maker.MakeScene(extension));
+        std::vector<const char*> files;
+        for (const char* file : kFiles)
+            if (maker.Chance(60)) {
+                workspace.Write(std::string("content/village/") + file, "{}");
+                files.push_back(file);
+            }
+        if (files.empty()) continue;
+        workspace.Reopen();
+        const char* const moved = files[size_t(seed) % files.size()];
+        const std::string before = workspace.Read("content/village/a.kmdl");
+        const std::string look = DescribeLook(workspace, moved, "planks.kmat");
+
+        CCopyRename_LoadContext context("a.kmdl"), copies("");
+        while (!context.IsLoadingDone()) context.ProcessLoadingMainThread();
+        context.FinishLoading();
+        copies.CloneHandler(*context.GetRootHandler());
+        const CopyRenameRequest_t request = MoveFiles(copies, {{moved, "planks.kmat"}});
+        std::filesystem::rename(workspace.NativePath(std::string("content/village/") + moved),
+                                workspace.NativePath("content/village/planks.kmat"));
+        EXPECT_TRUE(RewriteReferences(copies, "a.kmdl", request).success);
+        EXPECT_EQ(DescribeLook(workspace), look)
+            << seed << ": " << moved << before << workspace.Read("content/village/a.kmdl");
+    }
+}
+
+} // namespace
