@@ -70,9 +70,9 @@ SmartPropChoiceCommand_t FindCommand(const CSmartPropEvaluationContext& context)
 
 // By the stored choice and what the user does with it. Null for no child.
 const CSmartPropElement* Pick(CSmartPropEvaluationContext& context, SmartPropChoiceSelectionMode_t mode,
-                              const Candidates& candidates) {
+                              bool isConfigurable, const Candidates& candidates) {
     const int count = int(candidates.children.size());
-    if (count == 0) return nullptr;
+    if (count == 0 && isConfigurable) return nullptr;
     SmartPropElementConfig_t& config = context.GetElementConfig();
     const SmartPropChoiceCommand_t command = FindCommand(context);
     const bool isRandom = mode == SmartPropChoiceSelectionMode_t::RANDOM;
@@ -82,6 +82,17 @@ const CSmartPropElement* Pick(CSmartPropEvaluationContext& context, SmartPropCho
     bool isStored = config.m_nChoiceValue == SmartPropElementConfig_t::NO_CHILD;
     for (int i = 0; i < count && !isStored; ++i)
         if (candidates.children[i]->m_nElementID == config.m_nChoiceValue) chosen = i, isStored = true;
+
+    if (!isStored && !isRandom && !isConfigurable) {
+        // What is valid chooses, each time anew, until a command steps on from what is shown.
+        const bool isStep = command != SmartPropChoiceCommand_t::None && command != SmartPropChoiceCommand_t::Reroll;
+        if (count == 0 || !isStep) {
+            config.m_nChoiceValue = SmartPropElementConfig_t::UNSET;
+            return count == 0 ? nullptr : candidates.children[0];
+        }
+        chosen = 0, isStored = true;
+    }
+    if (count == 0) return nullptr;
 
     if (!isStored || (isRandom && command == SmartPropChoiceCommand_t::Reroll)) {
         const float total = std::accumulate(candidates.weights.begin(), candidates.weights.end(), 0.0f);
@@ -115,8 +126,9 @@ void CSmartPropElement_PickOne::Evaluate(CSmartPropEvaluationContext& context,
         candidates.weights.push_back(
             child->GetCriterion<CSmartPropSelectionCriteria_ChoiceWeight>().m_flWeight.GetFloat(context));
     }
-    const CSmartPropElement* child = Pick(context, m_SelectionMode.GetEnumValue(context), candidates);
-    if (m_bConfigurable.GetBool(context)) AddHandle(context, result);
+    const bool isConfigurable = m_bConfigurable.GetBool(context);
+    const CSmartPropElement* child = Pick(context, m_SelectionMode.GetEnumValue(context), isConfigurable, candidates);
+    if (isConfigurable) AddHandle(context, result);
     if (child) context.EvaluateElement(*child, result);
 }
 

@@ -143,6 +143,45 @@ TEST(PickOne, KeepsTheChoiceAndFollowsTheUser) {
     }
 }
 
+TEST(PickOne, FollowsWhatIsValidUnlessUsersChoose) {
+    const auto members = [](const char* isConfigurable) {
+        const auto when = [](const char* expression) {
+            return Modifier("SelectionCriteria_IsValid", std::string("m_Expression = \"") + expression + "\"");
+        };
+        return "m_Variables = [" +
+               Modifier("Variable_Int",
+                        "m_nElementID = 1 m_VariableName = \"Style\" m_bExposeAsParameter = true m_DefaultValue = 0") +
+               "] m_Children = [" +
+               Element("PickOne",
+                       std::string("m_nElementID = 9 m_vHandleOfffset = [0, 0, 9] m_SelectionMode = \"FIRST\" "
+                                   "m_bConfigurable = ") +
+                           isConfigurable + " m_Children = [" + Choice("crate", 2, when("Style == 1")) +
+                           Choice("barrel", 3, when("Style != 2")) + "]") +
+               "]";
+    };
+    const auto showEach = [](const TestProp& prop, int32_t stored) {
+        CSmartPropElementConfigs configs;
+        configs.FindOrAdd({9}).m_nChoiceValue = stored;
+        std::string shown;
+        for (const char* style : {"0", "1", "0", "2", "1"}) {
+            CSmartPropParameterValues values;
+            values.m_Values = {{1, "Style", ParseKV3(style)}};
+            const SmartPropEvaluation_t evaluation =
+                prop.Evaluate({.parameterValues = &values, .elementConfigs = &configs});
+            shown += Places(evaluation) + "; ";
+            configs = evaluation.elementConfigs;
+        }
+        return shown;
+    };
+    constexpr int32_t unset = SmartPropElementConfig_t::UNSET;
+    const TestProp fixed(members("false")), configurable(members("true"));
+    EXPECT_EQ(showEach(fixed, unset), "barrel 0 0 0; crate 0 0 0; barrel 0 0 0; ; crate 0 0 0; ");
+    EXPECT_EQ(showEach(fixed, 3), "barrel 0 0 0; barrel 0 0 0; barrel 0 0 0; ; crate 0 0 0; ")
+        << "what a map has stored counts until it isn't valid";
+    EXPECT_EQ(showEach(configurable, unset),
+              "* 0 0 9, barrel 0 0 0; * 0 0 9, barrel 0 0 0; * 0 0 9, barrel 0 0 0; * 0 0 9; * 0 0 9, barrel 0 0 0; ");
+}
+
 TEST(PickOne, ChoosesByWeight) {
     auto weight = [](int weight) {
         return Modifier("SelectionCriteria_ChoiceWeight", "m_flWeight = " + std::to_string(weight));
