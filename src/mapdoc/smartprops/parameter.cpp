@@ -127,6 +127,14 @@ const KeyValues3& CMapSmartPropParameter::GetValue(const ToolAttrPath& path) con
         node ? node->GetSettings().m_ParameterValues.Find(
                    m_Description.parameterID, isPlain ? m_Description.dataType : SmartPropDataType_t::STRING)
              : nullptr;
+    if (stored && m_Description.kind == SmartPropParameterKind_t::PARAMETER_MATERIAL_GROUP && !*stored->GetString()) {
+        static const KeyValues3 s_DefaultGroup = [] {
+            KeyValues3 name;
+            name.SetString("default"); // as its choice is called
+            return name;
+        }();
+        return s_DefaultGroup;
+    }
     return stored ? *stored : m_Description.defaultValue;
 }
 
