@@ -213,8 +213,11 @@ void CTolmerModelInstance::Render(CToolRenderContext& context, const MapModelDra
                                      .fadeMax = drawing.fadeEnd,
                                      .shadowMode = drawing.shadowMode};
     if (drawing.isHighlighted) params.overlay = Color(0xD8, 0x1C, 0x00, 0xFF);
-    // Parts of smart props have their colours already.
-    if (GetHelper() && !GetHelper()->HasFlag(MAPMODEL_TINTED_BY_LIGHT))
+    // Parts of smart props have the node's colour already.
+    const MapRenderInstance_t* seen = GetMapRenderInstance(context);
+    if (seen && HasFlags(MAPMODEL_OF_SMART_PROP))
+        params.tint = MultiplyColors(GetAppliedModelState().GetRenderColor(), seen->tint);
+    else if (GetHelper() && !GetHelper()->HasFlag(MAPMODEL_TINTED_BY_LIGHT))
         params.tint = MultiplyColors(GetAppliedModelState().GetRenderColor(), GetSurfaceColor(m_Owner, context));
     params.lightGroup = m_Owner.GetLightGroupToken().m_nHashCode;
     CBaseToolsModelInstance::Render(context, params);

@@ -326,6 +326,7 @@ TEST_F(MapModelTest, PartsOfSmartPropsAreSeenAndHitAtEveryPlace) {
         auto* instance = m_Map.CreateNode<CMapInstance>("instance");
         instance->SetTarget(group);
         instance->SetOrigin({0, y, 0});
+        if (y > 0) instance->SetPropertyValue("tintColor", "255 0 0");
     }
     CMapDocRenderer renderer(m_Map);
     CToolViewWorlds view(renderer.GetRenderWorld(), "Test");
@@ -345,6 +346,8 @@ TEST_F(MapModelTest, PartsOfSmartPropsAreSeenAndHitAtEveryPlace) {
         return object->fadeStart == 300 * 300 && object->fadeEnd == 500 * 500;
     };
     EXPECT_EQ(std::ranges::count_if(this->renderer.GetObjects(SCENEWORLD_TOOLS), fades), 4);
+    const auto isRed = [](const CSceneObject* object) { return object->tint == Color(255, 0, 0, 255); };
+    EXPECT_EQ(std::ranges::count_if(this->renderer.GetObjects(SCENEWORLD_TOOLS), isRed), 2) << "as its instance is";
 
     for (const float y : {1.0f, 1001.0f}) {
         CHitTestQuery query(
