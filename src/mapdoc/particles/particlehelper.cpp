@@ -1,4 +1,5 @@
 #include "mapdoc/particles/particlehelper.h"
+#include "mapdoc/instances/neighbors.h"
 
 #include "mapdoc/editoroptions.h"
 #include "mapdoc/mesh/mapmesh.h"
@@ -48,7 +49,7 @@ std::optional<matrix3x4_t> CParticleHelper::GetControlPoint(const CMapInstancePa
     if (!node && index == 0) node = GetOwnerNode();
     if (!node) return {};
     matrix3x4_t matrix;
-    ConcatTransforms(GetInstancePathTransform(path, node), node->GetTransformMatrix(), matrix);
+    ConcatTransforms(GetNeighborTransform(path, *node), node->GetTransformMatrix(), matrix);
     return matrix;
 }
 

@@ -1,6 +1,7 @@
 // Smart props in a document's frame: what they are evaluated for, and what is done with the result.
 
 #include "mapdoc/instances/editscopes.h"
+#include "mapdoc/instances/neighbors.h"
 #include "mapdoc/paths/path.h"
 #include "mapdoc/smartprops/smartprop.h"
 #include "mapdoc/smartprops/surroundings.h"
@@ -18,8 +19,9 @@ struct PathShape final : ISmartPropShape {
     SmartPropShapeType_t GetShapeType() const override { return SmartPropShapeType_t::Path; }
     const CBezierPath& GetPath() const override { return curve; }
     CUtlString name;
-    CTransform transform; // of the path's node
-    CBezierPath curve;    // in its space
+    const CMapPath* node = nullptr; // only while the job is prepared
+    CTransform transform;           // of the node, in its map
+    CBezierPath curve;              // in its space
 };
 
 } // namespace
@@ -39,7 +41,8 @@ private:
         SmartPropEvaluationInput_t input;
         CMarkupAttributes markup;
         std::unique_ptr<CMapSurroundings> surroundings;
-        CTransform pathTransform, nodeTransform;
+        std::vector<SmartPropInputShape_t> shapes; // where they are seen from this view
+        CTransform nodeTransform;
         SmartPropEvaluation_t evaluation;
     };
     void PrepareViews(CMapSmartProp& node);
@@ -100,6 +103,7 @@ void CSmartPropJob::Prepare() {
         path->AddDependentNode(node);
         auto shape = std::make_unique<PathShape>();
         shape->name = reference.m_Name;
+        shape->node = path;
         shape->transform = ToCTransform(GetPlaceOfPath(*node, *path));
         path->GetCurve(CMapPath::Space::Path, shape->curve);
         m_Shapes.push_back(std::move(shape));
@@ -123,16 +127,17 @@ void CSmartPropJob::Prepare() {
         view.isEvaluated = true;
         view.transform = transform;
         view.tint = node->m_TintColor;
-        // Another map is traced where it stands, whatever instances do with it.
-        auto surroundings =
-            std::make_unique<CMapSurroundings>(*world, node->m_bConstrainToPrefab ? pathMatrix : g_MatrixIdentity);
         Task task{i,
                   {},
                   CollectMarkupAttributes(*node, view.path),
-                  std::move(surroundings),
-                  ToCTransform(pathMatrix),
+                  std::make_unique<CMapSurroundings>(*world, GetNeighborTransform(view.path, *world)),
+                  {},
                   nodeTransform,
                   {}};
+        for (const auto& shape : m_Shapes) {
+            const CTransform toView = ToCTransform(GetNeighborTransform(view.path, *shape->node));
+            task.shapes.push_back({shape->name, ConcatCTransforms(toView, shape->transform), shape.get()});
+        }
         task.input.objectTransform = transform;
         task.input.tint = view.tint;
         task.input.startSeed = startSeed;
@@ -152,10 +157,7 @@ void CSmartPropJob::Prepare() {
 void CSmartPropJob::Execute() {
     if (!m_pDefinition) return;
     for (Task& task : m_Tasks) {
-        std::vector<SmartPropInputShape_t> shapes;
-        for (const auto& shape : m_Shapes)
-            shapes.push_back({shape->name, ConcatCTransforms(task.pathTransform, shape->transform), shape.get()});
-        task.input.shapes = shapes;
+        task.input.shapes = task.shapes;
         task.input.evaluator = task.surroundings.get();
         task.input.markupAttributes = &task.markup;
         task.input.parameterValues = &m_Settings.m_ParameterValues;
@@ -243,6 +245,7 @@ void CSmartPropJob::Finish() {
         LoadSmartPropModels(view.result, *node, std::clamp(node->m_nRenderAlpha, 0, 255), view.models);
         ShowPaint(*node, view);
     }
+    if (!m_Tasks.empty()) node->KeepMovedLocators();
     // An open prefab stands in another place, though all that one sees stays where it was.
     node->SyncLocators();
     if (const SmartPropView_t* main = node->GetMainView()) {

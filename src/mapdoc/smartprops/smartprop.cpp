@@ -213,6 +213,7 @@ void CMapSmartProp::CopyFrom(const CMapNode& source, uint32_t flags) {
         if (!(flags & MAPCOPY_STATE)) MarkModified();
         m_Settings = prop->m_Settings;
         m_Commands.clear();
+        m_MovedLocators.clear();
         m_bSettingsChanged = true;
     }
     CMapTransform::CopyFrom(source, flags);

@@ -262,6 +262,7 @@ private:
     SmartPropView_t* GetMainView(); // the one that the user edits; null when there is none
     void SyncLocators();
     void TakeOverLocator(const CMapSmartPropLocator& locator);
+    void KeepMovedLocators();
 
     CSmartPropInstanceData m_Settings;
     std::shared_ptr<const CSmartPropDefinition> m_pDefinition;
@@ -274,4 +275,7 @@ private:
     bool m_bDefinitionLoaded = false;
     bool m_bSettingsChanged = true; // since the last evaluation
     bool m_bUpdatingLocators = false;
+    // Where the user has put handles since the last evaluation, relative to the node.
+    std::vector<std::pair<DmElementHandle_t, CTransform>> m_MovedLocators;
+    size_t m_nLocatorRounds = 0; // of evaluations for these
 };

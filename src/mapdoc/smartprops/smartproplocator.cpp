@@ -146,11 +146,20 @@ void CMapSmartProp::OnEdited(const MapNodeEdit_t& edit) {
     CMapTransform::OnEdited(edit);
     if (m_bUpdatingLocators) return;
     const auto* moved = GetTransformState() == 0 ? ElementCast<CMapSmartPropLocator>(edit.changedChild) : nullptr;
-    if (moved && moved->GetTransformState() == 0) TakeOverLocator(*moved);
+    if (moved) TakeOverLocator(*moved);
     if (const auto* removed = ElementCast<CMapSmartPropLocator>(edit.removedChild)) {
         RemoveLocatorEdit(*removed);
         QueueEvaluation(); // it comes back as the definition has it
     }
+}
+
+static CTransform ComputeEdit(const CMapSmartPropLocator& node, const SmartPropLocator_t& locator,
+                              const CTransform& place) {
+    CTransform delta = ConcatCTransforms(InvertCTransform(locator.baseTransform), place);
+    if (!node.Allows(LOCATOR_ALLOW_TRANSLATION)) delta.position = {};
+    if (!node.Allows(LOCATOR_ALLOW_ROTATION)) delta.orientation = {};
+    if (!node.Allows(LOCATOR_ALLOW_SCALE)) delta.scale = 1;
+    return delta;
 }
 
 void CMapSmartProp::TakeOverLocator(const CMapSmartPropLocator& node) {
@@ -158,19 +167,42 @@ void CMapSmartProp::TakeOverLocator(const CMapSmartPropLocator& node) {
     if (!locator) return;
     const CTransform place =
         ConcatCTransforms(InvertCTransform(GetNodeTransform(*this, 1)), GetNodeTransform(node, node.GetScales().x));
-    CTransform delta = ConcatCTransforms(InvertCTransform(locator->baseTransform), place);
-    if (!node.Allows(LOCATOR_ALLOW_TRANSLATION)) delta.position = {};
-    if (!node.Allows(LOCATOR_ALLOW_ROTATION)) delta.orientation = {};
-    if (!node.Allows(LOCATOR_ALLOW_SCALE)) delta.scale = 1;
+    std::erase_if(m_MovedLocators, [&](const auto& moved) { return moved.first == node.GetHandle(); });
+    m_MovedLocators.emplace_back(node.GetHandle(), place);
+    m_nLocatorRounds = 0;
 
     SmartPropElementConfig_t& element = GetSettingsForModify().m_ElementConfigs.FindOrAdd(node.m_ElementPath);
     element.m_bUsed = true;
     SmartPropLocatorConfig_t& config = element.FindOrAddLocatorConfig(node.m_LocatorName);
     const float scale = locator->baseTransform.scale != 0 ? 1 / locator->baseTransform.scale : 1;
-    config.m_DeltaTransform = delta;
+    config.m_DeltaTransform = ComputeEdit(node, *locator, place);
     config.m_vDeltaMin = node.m_vExtentsMin * scale - locator->extentsMin;
     config.m_vDeltaMax = node.m_vExtentsMax * scale - locator->extentsMax;
     config.m_flDeltaValue = node.m_flEditValue - locator->value;
+}
+
+// A handle may have carried another one that was moved as well. That belongs where the user has put it.
+void CMapSmartProp::KeepMovedLocators() {
+    bool hasChanged = false;
+    if (m_MovedLocators.size() < 2) return m_MovedLocators.clear();
+    for (const auto& [handle, place] : m_MovedLocators) {
+        const auto* node = g_pDataModel->GetElement<CMapSmartPropLocator>(handle);
+        const SmartPropLocator_t* locator = node ? FindLocator(GetMainView(), *node) : nullptr;
+        const SmartPropLocatorConfig_t* config =
+            locator ? FindLocatorConfig(m_Settings.m_ElementConfigs, *locator) : nullptr;
+        if (!config) continue;
+        const CTransform edit = ComputeEdit(*node, *locator, place), &known = config->m_DeltaTransform;
+        constexpr float kSame = 0.001f;
+        if ((edit.position - known.position).Length() < kSame && std::abs(edit.scale - known.scale) < kSame &&
+            QuaternionAngleDiff(edit.orientation, known.orientation) < kSame * 10)
+            continue;
+        SmartPropElementConfig_t& element = *m_Settings.m_ElementConfigs.Find(node->m_ElementPath);
+        element.FindOrAddLocatorConfig(node->m_LocatorName).m_DeltaTransform = edit;
+        hasChanged = true;
+    }
+    // Each time, at least one more of a chain is right.
+    if (hasChanged && ++m_nLocatorRounds <= m_MovedLocators.size()) return QueueEvaluation();
+    m_MovedLocators.clear();
 }
 
 void CMapSmartProp::RemoveLocatorEdit(const CMapSmartPropLocator& locator) {

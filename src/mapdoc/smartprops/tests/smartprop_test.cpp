@@ -7,6 +7,7 @@
 #include "mapdoc/mapbuild/mapnodeprovider.h"
 #include "mapdoc/mesh/mapmesh.h"
 #include "mapdoc/mesh/meshfaces.h"
+#include "mapdoc/mesh/meshpositions.h"
 #include "mapdoc/mesh/meshstreams.h"
 #include "mapdoc/mesh/tests/testmaterials.h"
 #include "mapdoc/paths/path.h"
@@ -278,6 +279,40 @@ TEST_F(SmartPropTest, FollowsItsPath) {
     EXPECT_EQ(prop->m_ShapeReferences[1].m_nTargetReferenceID, 0u);
 }
 
+TEST_F(SmartPropTest, InAnInstanceItMeetsWhatIsThere) {
+    Write(Children(Element("PlaceOnPath", "m_PathName = \"Road\" m_flSpacing = 8 m_Children = [" + Model("a") + "]") +
+                   Element("Model",
+                           "m_sModelName = \"b.kmdl\" m_nElementID = 9 m_Modifiers = [" +
+                               Modifier("Operation_TraceInDirection", "m_flTraceLength = 100") + "]")));
+    auto* group = m_Map.CreateNode<CMapGroup>("group");
+    auto* slope = m_Map.CreateNode<CMapMesh>("slope"); // 100 along x, 10 up
+    slope->GetPolyMesh() = MakeGrid(1, 1);
+    EnsureStandardStreams(slope->GetPolyMesh());
+    AssignMaterialToFaces(slope->GetPolyMesh(), slope->GetPolyMesh().GetAllFaces(), "materials/a.kmat");
+    matrix3x4_t incline;
+    MatrixInitialize(incline, {}, {100, 0, 10}, {0, 100, 0}, {0, 0, 1});
+    ApplyTransform(slope->GetPolyMesh(), incline);
+    auto* instance = m_Map.CreateNode<CMapInstance>("instance");
+    instance->SetTarget(group);
+    instance->SetOrigin({50, 0, 0});
+    for (const bool isPathInGroup : {false, true}) {
+        CMapSmartProp* prop = Make(group);
+        prop->Set(&CMapSmartProp::m_bConstrainToPrefab, true);
+        prop->SetOrigin({10, 50, 50});
+        auto* road = m_Map.CreateNode<CMapPath>("road", isPathInGroup ? group : nullptr);
+        road->SetInterpolationType(PathInterpolationType_t::Linear);
+        road->AddPathNode()->SetOrigin({0, 0, 7});
+        road->AddPathNode()->SetOrigin({0, 4, 7});
+        prop->GetDefinition();
+        CUtlVector<CMapNodeReference> shapes = prop->m_ShapeReferences;
+        ASSERT_EQ(shapes.Count(), 1);
+        shapes[0].SetTarget(road);
+        prop->SetShapeReferences(shapes);
+        m_Map.FrameUpdate();
+        EXPECT_EQ(Places(*prop), isPathInGroup ? "a 50 0 7;b 60 50 6;" : "a 0 0 7;b 60 50 6;");
+    }
+}
+
 TEST_F(SmartPropTest, KeepsItsPathWhenOtherEditsAreUndone) {
     Write(Children(Element("PlaceOnPath", "m_PathName = \"Road\"")));
     CMapSmartProp *prop = Make(), *other = Make();
@@ -332,6 +367,7 @@ TEST_F(SmartPropTest, ParametersAreAttributes) {
     EXPECT_TRUE(prop->FindAttribute("Skin")->AsValue()->GetStringChoices(nullptr, prop->GetPath(), choices));
     ASSERT_EQ(choices.Count(), 2);
     EXPECT_EQ(choices[1].value, "red");
+    EXPECT_EQ(value("Skin"), choices[0].value) << "nobody has chosen another";
 
     SaveText(m_Map, "maps/copy.kmap");
     CMapDoc loaded;
@@ -501,6 +537,47 @@ TEST_F(SmartPropTest, HandlesMoveParts) {
     Write(Children(Model("a")));
     m_Map.FrameUpdate();
     EXPECT_TRUE(getHandles().empty());
+}
+
+TEST_F(SmartPropTest, FollowsItsHandlesWhileTheyAreDragged) {
+    // The place of "B" follows from that of "A".
+    Write(Children(Element(
+        "Group",
+        "m_nElementID = 1 m_Modifiers = [" + Modifier("Operation_CreateLocator", "m_LocatorName = \"A\"") +
+            "] m_Children = [" +
+            Element("Model",
+                    "m_sModelName = \"a.kmdl\" m_nElementID = 2 m_Modifiers = [" +
+                        Modifier("Operation_CreateLocator", "m_LocatorName = \"B\" m_vOffset = [10, 0, 0]") + "]") +
+            "]")));
+    CMapSmartProp* prop = Make();
+    m_Map.FrameUpdate();
+    CUtlVector<CMapSmartPropLocator*> handles = prop->GetAllChildrenOfType<CMapSmartPropLocator>();
+    ASSERT_EQ(handles.Count(), 2);
+    undo.reset();
+    for (const bool cancels : {true, false}) {
+        std::optional<CUndoScope> drag(std::in_place, "Drag");
+        for (CMapNode* handle : handles) handle->BeginTransform(1);
+        for (const float x : {20.0f, 30.0f}) {
+            KMatrix step;
+            step[0][3] = x;
+            for (CMapNode* handle : handles) {
+                handle->DoTransform(step);
+                handle->OnNodeChanged(MAPNODE_TRANSFORMED);
+            }
+            m_Map.FrameUpdate();
+            EXPECT_EQ(Places(*prop), x == 20 ? "a 20 0 0;" : "a 50 0 0;");
+        }
+        for (CMapNode* handle : handles) handle->EndTransform();
+        if (cancels) drag->Abort();
+        drag.reset();
+        m_Map.FrameUpdate();
+        EXPECT_EQ(Places(*prop), cancels ? "a 0 0 0;" : "a 50 0 0;");
+        handles = prop->GetAllChildrenOfType<CMapSmartPropLocator>();
+    }
+    EXPECT_EQ(handles.back()->GetOrigin(), Vector(60, 0, 0));
+    g_pDataModel->Undo();
+    m_Map.FrameUpdate();
+    EXPECT_EQ(Places(*prop), "a 0 0 0;");
 }
 
 TEST_F(SmartPropTest, HandlesFollowAPrefabThatIsOpen) {
