@@ -27,6 +27,12 @@ bool CMapGroup::IsEquivalentTo(const CMapNode& other) const {
 
 // --- Transform ------------------------------------------------------------------------------------------
 
+int CMapGroup::GetTransformCapabilities() const {
+    const int allowed = CMapNode::GetTransformCapabilities();
+    const bool hasInstances = std::ranges::any_of(GetAllChildren(), &CMapNode::IsInstance);
+    return hasInstances ? allowed & (MAPTRANSFORM_MOVE | MAPTRANSFORM_ROTATE) : allowed;
+}
+
 void CMapGroup::SetOrigin(const Vector& origin) { SetOriginAndAngles(origin, GetAngles()); }
 void CMapGroup::SetAngles(const QAngle& angles) { SetOriginAndAngles(GetOrigin(), angles); }
 

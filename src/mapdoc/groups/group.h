@@ -22,6 +22,8 @@ public:
     CUtlString GetDisplayName() const override;
     std::optional<Color> GetGroupColor() const override; // each group has its own, if the user wants to see it
     bool SelectsAsUnit(int mode) const override;
+    int GetTransformCapabilities() const override; // with other maps and instances in it, it isn't scaled
+    uint32_t GetHiddenFields() const override { return MAPFIELD_SCALES | MAPFIELD_UNIFORM_SCALE; }
 
     // With all that it holds.
     void SetOrigin(const Vector& origin) override;
