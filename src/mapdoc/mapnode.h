@@ -271,7 +271,7 @@ public:
 
     // Moves the node by the matrix, and its children as well. Types with an orientation turn themselves.
     virtual void DoTransform(const KMatrix& matrix, bool withChildren = true);
-    virtual void Mirror(const Vector& planeNormal, float planeDistance);
+    virtual void Mirror(const Vector& planeNormal, float planeDistance); // alone, and upright; of a tree, parents first
     // For types whose children keep their places relative to them: to be called after the node has moved.
     void TransformChildrenByDelta(const Vector& oldOrigin, const QAngle& oldAngles);
     // Around a drag in a viewport. The state is what BeginTransform was given, and 0 between drags.

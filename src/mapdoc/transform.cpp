@@ -1,3 +1,4 @@
+#include "mapdoc/gamedata/gamedatanode.h"
 #include "mapdoc/mapdoc.h"
 #include "mapdoc/transformoperation.h"
 #include "mathlib/geometry.h"
@@ -99,13 +100,19 @@ void CMapNode::DoTransform(const KMatrix& matrix, bool withChildren) {
 }
 
 void CMapNode::Mirror(const Vector& normal, float distance) {
-    const auto reflect = [&](const Vector& v, float planeDistance) {
-        return v - normal * (2 * (DotProduct(normal, v) - planeDistance));
-    };
+    const matrix3x4_t mirror = GetMirrorMatrix(normal, distance);
     matrix3x4_t matrix = GetTransformMatrix();
-    const Vector x = reflect(matrix.Column(0), 0), y = reflect(matrix.Column(1), 0);
-    MatrixInitialize(matrix, {}, x, y, CrossProduct(x, y)); // stays right-handed
-    SetOriginAndAngles(reflect(m_vecOrigin, distance), MatrixAngles(matrix));
+    const Vector x = mirror.RotateVector(matrix.Column(0)), z = mirror.RotateVector(matrix.Column(2));
+    MatrixInitialize(matrix, {}, x, CrossProduct(z, x), z); // stays right-handed, and upright
+    const matrix3x4_t move =
+        ComputePoseDelta(m_vecOrigin, m_angAngles, mirror.TransformVector(m_vecOrigin), MatrixAngles(matrix));
+    // Places in the keys of entities are mirrored as they are, while the node can only turn.
+    auto* entity = ElementCast<CMapGameDataNode>(this);
+    const auto places = entity ? entity->GetPositionKeys() : std::vector<std::pair<CUtlString, CUtlString>>();
+    DoTransform(KMatrixFrom3x4(move), false);
+    for (const auto& [key, value] : places) entity->SetKeyValue(key.c_str(), value.c_str());
+    if (!places.empty()) entity->TransformPositionKeys(mirror);
+    OnNodeChanged(MAPNODE_TRANSFORMED);
 }
 
 void CMapNode::TransformChildrenByDelta(const Vector& oldOrigin, const QAngle& oldAngles) {

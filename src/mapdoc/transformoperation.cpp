@@ -126,6 +126,15 @@ matrix3x4_t ComputePoseDelta(const Vector& oldOrigin, const QAngle& oldAngles, c
     return ExactPoseMatrix(newAngles, newOrigin) * inverse;
 }
 
+matrix3x4_t GetMirrorMatrix(const Vector& normal, float distance) {
+    matrix3x4_t matrix;
+    for (int i = 0; i < 3; ++i) {
+        for (int j = 0; j < 3; ++j) matrix[i][j] -= 2 * normal[i] * normal[j];
+        matrix[i][3] = 2 * normal[i] * distance;
+    }
+    return matrix;
+}
+
 Vector ComputeScaleFactors(const Vector& oldExtent, const Vector& newExtent) {
     Vector factors{1, 1, 1};
     for (int i = 0; i < 3; ++i)

@@ -37,6 +37,8 @@ matrix3x4_t ExactPoseMatrix(const QAngle& angles, const Vector& origin);
 // Takes what stood beside the old pose to the same place beside the new one.
 matrix3x4_t ComputePoseDelta(const Vector& oldOrigin, const QAngle& oldAngles, const Vector& newOrigin,
                              const QAngle& newAngles);
+// Along the plane's normal, to the other side of it.
+matrix3x4_t GetMirrorMatrix(const Vector& planeNormal, float planeDistance);
 // For TransformOperation_t::scale, while the user drags a side of a box: how much it grew along each axis, between
 // 0.001 and 10000; 1 along those where it had no size.
 Vector ComputeScaleFactors(const Vector& oldExtent, const Vector& newExtent);

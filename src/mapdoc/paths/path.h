@@ -44,6 +44,7 @@ public:
     Vector GetColorVector() const; // from 0 to 1
 
     void DoTransform(const KMatrix& matrix, bool withChildren = true) override;
+    void Mirror(const Vector& planeNormal, float planeDistance) override;
     bool WriteEntityKeyValues(KeyValues& keys) const override;
     ParticleSnapshot_t GetParticleSnapshot() const override; // that of its path
     CUtlString GetDisplayName() const override;

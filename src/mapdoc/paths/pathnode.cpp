@@ -1,6 +1,7 @@
 #include "mapdoc/helperfactory.h"
 #include "mapdoc/mapdoc.h"
 #include "mapdoc/paths/path.h"
+#include "mapdoc/transformoperation.h"
 #include "mathlib/bezier.h"
 #include "mathlib/kmatrix.h"
 #include "morv0/parse.h"
@@ -55,6 +56,15 @@ float CMapPathNode::GetSegmentLength() const {
 void CMapPathNode::DoTransform(const KMatrix& matrix, bool withChildren) {
     CMapEntity::DoTransform(matrix, withChildren); // which marks it
     for (Vector* tangent : {&m_vInTangent, &m_vOutTangent}) KMatrixRotateVector(matrix, *tangent, *tangent);
+}
+
+void CMapPathNode::Mirror(const Vector& normal, float distance) {
+    const matrix3x4_t mirror = GetMirrorMatrix(normal, distance);
+    const Vector in = mirror.RotateVector(m_vInTangent), out = mirror.RotateVector(m_vOutTangent);
+    CMapEntity::Mirror(normal, distance); // which marks it
+    m_vInTangent = in;
+    m_vOutTangent = out;
+    OnNodeChanged(MAPNODE_TRANSFORMED);
 }
 
 void CMapPathNode::CreateHelpers() {

@@ -137,7 +137,7 @@ struct EditsTest : MapDocTest {
         CMapNode& node = PickNode();
         CMapNode* const sources[] = {&node};
         if (node.IsWorld()) return Create();
-        switch (Pick(12)) {
+        switch (Pick(13)) {
         case 0: return m_Map.DeleteNode(&node);
         case 1: return void(m_Map.CloneObjects(sources));
         case 2: return void(PickNode().AddChild(&node));
@@ -153,6 +153,7 @@ struct EditsTest : MapDocTest {
             return void(sets.FindOrCreateSet(Pick(2) ? "a" : "b")->SelectNodes(sources, SELECT_TOGGLE));
         }
         case 9: return ChangeTiles(node);
+        case 10: return node.Mirror({1, 0, 0}, float(Pick(300)));
         default: return Create();
         }
     }

@@ -100,6 +100,71 @@ TEST_F(MapNodesTest, ScalingTurnsNothing) {
     EXPECT_NEAR(box.m_vMaxBounds.x - box.m_vMinBounds.x, 4 * (box.m_vMaxBounds.y - box.m_vMinBounds.y), 1e-3f);
 }
 
+TEST_F(MapNodesTest, WhatIsMirroredStaysUpright) {
+    const Vector normal = VectorNormalized({4, 3, 0});
+    const auto mirror = [&](const Vector& v) { return v - normal * (2 * (DotProduct(normal, v) - 100)); };
+    const auto mirrorDirection = [&](const Vector& v) { return v - normal * (2 * DotProduct(normal, v)); };
+    for (const char* type : {"CMapEntity",
+                             "CMapGroup",
+                             "CMapInstance",
+                             "CMapPrefab",
+                             "CMapLocator",
+                             "CMapCordon",
+                             "CMapPhysicsPin",
+                             "CMapGroupProxy"}) {
+        SCOPED_TRACE(type);
+        CMapNode* node = m_Map.CreateNodeOfType(type, "");
+        ASSERT_TRUE(node);
+        node->SetOriginAndAngles({30, 5, 7}, {0, 40, 0});
+        const matrix3x4_t before = node->GetTransformMatrix();
+        node->Mirror(normal, 100);
+        const matrix3x4_t after = node->GetTransformMatrix();
+        ExpectNear(after.Position(), mirror(before.Position()));
+        ExpectNear(after.Column(0), mirrorDirection(before.Column(0)));
+        ExpectNear(after.Column(2), {0, 0, 1});
+        node->Mirror(normal, 100);
+        EXPECT_TRUE(Near(node->GetTransformMatrix(), before, 1e-3f));
+    }
+
+    auto* group = Make<CMapGroup>("group");
+    auto* mesh = Make<CMapMesh>("mesh", group);
+    FillMesh(*mesh, 8);
+    mesh->SetOrigin({100, 0, 8});
+    auto* lamp = Make<CMapEntity>("lamp", group);
+    lamp->SetGameClassName("light_lamp");
+    lamp->SetKeyValue("place", "20 30 40");
+    auto* path = Make<CMapPath>("path", group);
+    path->SetInterpolationType(PathInterpolationType_t::Bezier);
+    for (const float x : {10.0f, 200.0f}) {
+        CMapPathNode* corner = path->AddPathNode();
+        corner->SetOrigin({x, 0, 8});
+        corner->SetOutTangentType(BezierPathTangentType_t::Weighted);
+        corner->Set(&CMapPathNode::m_vOutTangent, Vector(5, 50, 9));
+    }
+    const auto getMiddle = [&] {
+        const PathSamples_t samples = path->SamplePath(false, 10);
+        return path->GetTransformMatrix().TransformVector(samples.positions[samples.positions.Count() / 3]);
+    };
+    const Vector middle = getMiddle();
+    CUtlVector<CMapNode*> nodes{group};
+    for (CMapNode* node : group->GetAllChildren()) nodes.push_back(node);
+    for (CMapNode* node : nodes) node->Mirror({1, 0, 0}, 0);
+    ExpectNear(getMiddle(), {-middle.x, middle.y, middle.z});
+    EXPECT_STREQ(lamp->GetKeyValue("place"), "-20 30 40");
+    m_Map.FrameUpdate();
+    ExpectNear(mesh->GetWorldBounds().m_vMinBounds, {-108, 0, 8});
+    ExpectNear(mesh->GetWorldBounds().m_vMaxBounds, {-100, 8, 8});
+}
+
+TEST_F(MapNodesTest, GroupsAreNotScaledWithOtherMapsInThem) {
+    auto* group = Make<CMapGroup>("group");
+    auto* inner = Make<CMapGroup>("inner", group);
+    Make<CMapNode>("node", inner);
+    EXPECT_EQ(group->GetTransformCapabilities(), MAPTRANSFORM_ALL);
+    Make<CMapPrefab>("room", inner);
+    EXPECT_EQ(group->GetTransformCapabilities(), MAPTRANSFORM_MOVE | MAPTRANSFORM_ROTATE);
+}
+
 TEST_F(MapNodesTest, NodesSayHowTheyAreTransformed) {
     const struct {
         const char* type;
