@@ -115,9 +115,11 @@ void CMapDoc::DeleteNode(CMapNode* node, bool prune) {
     KeepNodesShownByOthers(*node);
     const bool isMesh = node->GetMeshNode();
     const std::vector<DmElementHandle_t> shown = FindNodesShownOnlyBy(*node);
-    std::vector<DmElementHandle_t> tree, previews;
+    std::vector<DmElementHandle_t> tree, previews, instances;
     const auto collect = [&](const CMapNode& gone) {
         tree.push_back(gone.GetHandle());
+        for (const CMapInstance* instance : gone.GetReferencingInstances(MAPINSTANCE_REGULAR))
+            instances.push_back(instance->GetHandle());
         for (const CMapInstance* preview : gone.GetReferencingInstances(MAPINSTANCE_PROXY))
             previews.push_back(preview->GetHandle());
     };
@@ -127,6 +129,9 @@ void CMapDoc::DeleteNode(CMapNode* node, bool prune) {
     for (const DmElementHandle_t handle : tree) g_pDataModel->DestroyElement(handle); // undo brings them back
     UpdatePreviewsOf(*this, previews);
     for (const DmElementHandle_t handle : shown) DeleteNode(g_pDataModel->GetElement<CMapNode>(handle), prune);
+    for (const DmElementHandle_t handle : instances) // those that have shown it, and show nothing now
+        if (auto* instance = g_pDataModel->GetElement<CMapNode>(handle); instance && !instance->IsNodeValid())
+            DeleteNode(instance, prune);
     const bool isEmpty = parent->IsGroup() ? parent->GetChildNodes().empty() : isMesh && IsEmptyBrushEntity(*parent);
     if (prune && isEmpty && !parent->IsInstanceTarget()) DeleteNode(parent, true);
 }

@@ -339,7 +339,7 @@ void CMapNode::OnAddedToMapDoc(CMapDoc* document) {
 
 void CMapNode::OnRemovedFromMapDoc(CMapDoc* document) {
     DestroyHelpers();
-    m_nSelectionState = 0;
+    m_nSelectionState = m_nTransformState = 0;
     m_bProceduralUpdateQueued = false;
     if (document->GetView()) document->GetView()->OnNodeRemoved(this);
 }

@@ -229,6 +229,7 @@ std::vector<CMapInstancePath> CMapNode::GetInstancePaths(MapPaths which, const C
     const CMapNode* level = this;
     for (; level && level != top && !isShownByOthers; level = above(*level)) {
         for (const CMapInstance* instance : level->GetReferencingInstances()) {
+            if (m_pWorld && !instance->GetParentWorld()) continue; // it is in the clipboard
             if (instance->GetInstanceKind() == MapInstanceKind::Regular) isShownByOthers = true;
             if (!instance->ShowsContent()) continue;
             for (CMapInstancePath& path : instance->GetInstancePaths(which, top)) paths.push_back(std::move(path));
