@@ -3,7 +3,7 @@
 #include <map>
 #include <unordered_set>
 
-void CallAfterUndo(const CDmElement& element, void (*call)(CDmElement&)) {
+void CallAfterUndo(const CDmElement& element, void (*call)(CDmElement&), bool last) {
     if (!g_pDataModel->IsUndoing()) return;
     struct Calls final : IDmUndoStateListener {
         Calls() { g_pDataModel->AddUndoStateListener(this); }
@@ -11,14 +11,15 @@ void CallAfterUndo(const CDmElement& element, void (*call)(CDmElement&)) {
             if (g_pDataModel->IsUndoing()) return; // the step has only led to another map's
             const CDisableUndo disableUndo;        // what is derived belongs to no step
             std::map<void (*)(CDmElement&), std::unordered_set<DmElementHandle_t>> called;
-            for (const auto& [handle, callElement] : std::exchange(waiting, {}))
-                if (CDmElement* changed = g_pDataModel->GetElement(handle);
-                    changed && called[callElement].insert(handle).second)
-                    callElement(*changed);
+            for (auto* list : {&waiting, &waitingLonger})
+                for (const auto& [handle, callElement] : std::exchange(*list, {}))
+                    if (CDmElement* changed = g_pDataModel->GetElement(handle);
+                        changed && called[callElement].insert(handle).second)
+                        callElement(*changed);
         }
-        std::vector<std::pair<DmElementHandle_t, void (*)(CDmElement&)>> waiting;
+        std::vector<std::pair<DmElementHandle_t, void (*)(CDmElement&)>> waiting, waitingLonger;
     };
     static auto& calls = *new Calls;
-    if (const std::pair next(element.GetHandle(), call); calls.waiting.empty() || calls.waiting.back() != next)
-        calls.waiting.push_back(next);
+    auto& list = last ? calls.waitingLonger : calls.waiting;
+    if (const std::pair next(element.GetHandle(), call); list.empty() || list.back() != next) list.push_back(next);
 }

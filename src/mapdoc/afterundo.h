@@ -3,5 +3,6 @@
 
 #include "datamodel/element.h"
 
-// Calls it once, however often the step changes the element. Does nothing while nobody undoes.
-void CallAfterUndo(const CDmElement& element, void (*call)(CDmElement& element));
+// Calls it once, however often the step changes the element. Does nothing while nobody undoes. With `last`, it comes
+// after all that others do then.
+void CallAfterUndo(const CDmElement& element, void (*call)(CDmElement& element), bool last = false);

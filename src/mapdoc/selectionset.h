@@ -62,11 +62,16 @@ public:
     void RecomputeBounds(); // after items have moved
     // What transforms turn around: where the first item is, until it is set.
     const Vector& GetPivot() const { return m_vecPivot; }
-    virtual void SetPivot(const Vector& pivot) { FollowPivot(pivot); } // for the user
-    void FollowPivot(const Vector& pivot) {                            // the items have moved with it, or back
+    bool IsPivotSet() const { return m_bPivotSet; }
+    virtual void SetPivot(const Vector& pivot) { RestorePivot(pivot, true); } // for the user
+    void FollowPivot(const Vector& pivot) {                                   // the items have moved with it, or back
         if (std::exchange(m_vecPivot, pivot) != pivot) OnPivotChanged();
     }
-    void ResetPivot() { FollowPivot(m_Items.empty() ? Vector() : GetItemPosition(m_Items[0])); }
+    void RestorePivot(const Vector& pivot, bool isSet) {
+        m_bPivotSet = isSet;
+        FollowPivot(pivot);
+    }
+    void ResetPivot() { RestorePivot(m_Items.empty() ? Vector() : GetItemPosition(m_Items[0]), false); }
 
 protected:
     virtual bool CanSelectItem(const Item&) const { return true; }
@@ -85,7 +90,7 @@ private:
     AABB_t m_Bounds;
     Vector m_vecPivot;
     int m_nChangeDepth = 0;
-    bool m_bItemsChanged = false;
+    bool m_bItemsChanged = false, m_bPivotSet = false;
 };
 
 template <class Item> class CSelectionChange {

@@ -112,7 +112,7 @@ matrix3x4_t GetItemFrame(std::span<const MapItem_t> items) {
     return frame;
 }
 
-CUtlString DescribeItems(std::span<const MapItem_t> items) {
+CUtlString DescribeItems(std::span<const MapItem_t> items, MapItemKind ofNone) {
     static constexpr const char* kNames[][2] = {{"object", "objects"},
                                                 {"vertex", "vertices"},
                                                 {"edge", "edges"},
@@ -121,14 +121,13 @@ CUtlString DescribeItems(std::span<const MapItem_t> items) {
                                                 {"tile", "tiles"},
                                                 {"component", "components"}};
     const int count = int(items.size());
-    if (items.empty()) return "0 objects";
-    const MapItemKind kind = items[0].kind;
+    const MapItemKind kind = items.empty() ? ofNone : items[0].kind;
     if (std::ranges::any_of(items, [kind](const MapItem_t& item) { return item.kind != kind; }))
         return CUtlString::CreateFormatted("%d components", count);
     if (count == 1 && kind == MapItemKind::Node && items[0].Exists()) return items[0].GetNode()->GetDisplayName();
     CUtlString text = CUtlString::CreateFormatted(
         "%d %s", count, kNames[std::min(int(kind), int(MapItemKind::FirstHandle))][count != 1]);
-    if (kind != MapItemKind::Edge || count == 1) return text;
+    if (kind != MapItemKind::Edge || count < 2) return text;
     const std::vector<MeshParts_t> meshes = GroupByMesh(items);
     if (meshes.size() != 1) return text;
     switch (OrderEdgesIntoChain(meshes[0].mesh->GetPolyMesh(), meshes[0].edges)) {

@@ -90,4 +90,5 @@ std::optional<MapItem_t> FindNextItem(const MapItem_t& previous, const MapItem_t
 AABB_t GetItemBounds(std::span<const MapItem_t> items, const matrix3x4_t& space = g_MatrixIdentity);
 // Where handles for moving them are drawn: the origin of the first node, or the frame of the first piece of a mesh.
 matrix3x4_t GetItemFrame(std::span<const MapItem_t> items);
-CUtlString DescribeItems(std::span<const MapItem_t> items); // "4 edges (loop)"
+// "4 edges (loop)". The kind is that of items that there could be.
+CUtlString DescribeItems(std::span<const MapItem_t> items, MapItemKind ofNone = MapItemKind::Node);

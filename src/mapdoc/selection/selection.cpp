@@ -4,6 +4,7 @@
 #include "mapdoc/afterundo.h"
 #include "mapdoc/instances/editscopes.h"
 #include "mapdoc/selection/selectionhandles.h"
+#include "polygonmesh/subdivision.h"
 
 static bool IsNodeMode(MapSelectionMode mode) { return mode <= MapSelectionMode::EntityParts; }
 
@@ -38,7 +39,7 @@ Vector CMapItemSet::GetItemPosition(const MapItem_t& item) const {
 
 void CMapItemSet::SetPivot(const Vector& pivot) {
     CMapNode* node = IsNodeMode(m_nMode) && GetItems().size() == 1 ? GetItems()[0].GetNode() : nullptr;
-    if (!node || !node->CanSetPivot() || node->GetOrigin() == pivot) return FollowPivot(pivot);
+    if (!node || !node->CanSetPivot() || node->GetOrigin() == pivot) return CSelectionSet::SetPivot(pivot);
     const CUndoScope undo("Move Pivot");
     m_Owner.RecordForUndo();
     node->SetPivotPosition(pivot);
@@ -146,7 +147,10 @@ CSelection::CSelection(CMapDoc& document)
                      for (CMapItemSet& set : static_cast<CSelection*>(selection)->m_Sets) set.RemoveUnselectableItems();
                  }}),
       m_OnUnloaded(document.GetEventDispatcher(), kDocumentUnloaded,
-                   {this, [](void* selection, const void*) { static_cast<CSelection*>(selection)->Clear(); }}) {
+                   {this, [](void* selection, const void*) {
+                        static_cast<CSelection*>(selection)->m_Restored.reset();
+                        static_cast<CSelection*>(selection)->Clear();
+                    }}) {
     for (int mode = 0; mode < int(MapSelectionMode::Count); ++mode) m_Sets.emplace_back(*this, MapSelectionMode(mode));
 }
 
@@ -162,6 +166,7 @@ void CSelection::OnFrameUpdate() {
     for (CMapNode* node : GetNodes(set.GetItems()))
         node->SetSelectionState(set.GetNodeState()); // undo may have brought them back
     set.RecomputeBounds();
+    if (IsNodeMode(m_nMode) && !IsTransforming() && !set.IsPivotSet()) set.ResetPivot();
 }
 
 // What the nodes at the ends of the trees select: of a group, its members.
@@ -183,7 +188,10 @@ void CSelection::SetMode(MapSelectionMode mode, std::optional<MapItemConversion>
     const MapItems_t before(GetItems().begin(), GetItems().end());
     MarkItems(GetItems(), 0);
     m_nMode = mode;
-    MarkItems(GetItems(), GetActiveSelectionSet().GetNodeState());
+    CMapItemSet& set = GetActiveSelectionSet();
+    MarkItems(GetItems(), set.GetNodeState());
+    set.RecomputeBounds(); // things have moved while another set was active
+    if (!set.IsPivotSet()) set.ResetPivot();
     if (convert && mode < MapSelectionMode::Mixed)
         if (std::optional<MapItems_t> items = ConvertItems(before, GetKind(mode), *convert)) {
             GetActiveSelectionSet().Select(IsNodeMode(mode) ? FindTargets(*items, mode) : *items, SELECT_REPLACE);
@@ -213,11 +221,32 @@ static bool IsSelectedByOrigin(const CMapNode& node) {
     return gameClass && std::ranges::count(kPlaces, gameClass->m_nType);
 }
 
-static bool IsInBox(const MapItem_t& item, const AABB_t& box, const matrix3x4_t& worldToBox) {
-    if (item.kind == MapItemKind::Node && IsSelectedByOrigin(*item.GetNode()))
-        return box.ContainsPoint(worldToBox.TransformVector(item.GetNode()->GetOrigin()));
+// Meshes lie on the grid, and so do boxes: what lies on their sides belongs to them.
+static bool IsInBox(CMapNode& node, const AABB_t& box, const matrix3x4_t& worldToBox) {
+    if (IsSelectedByOrigin(node)) return box.ContainsPoint(worldToBox.TransformVector(node.GetOrigin()));
+    const MapItem_t item(node);
     const AABB_t bounds = GetItemBounds(std::span(&item, 1), worldToBox);
-    return bounds.IsValid() && box.IntersectsBox(bounds.m_vMinBounds, bounds.m_vMaxBounds);
+    if (!bounds.IsValid()) return false;
+    return box.IntersectsBox(bounds.m_vMinBounds, bounds.m_vMaxBounds) ||
+           (box.ContainsPoint(bounds.m_vMinBounds) && box.ContainsPoint(bounds.m_vMaxBounds));
+}
+
+static bool IsPartInBox(const MapItem_t& item, const AABB_t& box, const matrix3x4_t& worldToBox) {
+    const CPolygonMesh& mesh = item.GetMesh()->GetPolyMesh();
+    matrix3x4_t toBox;
+    ConcatTransforms(worldToBox, item.GetMesh()->GetTransformMatrix(), toBox);
+    AABB_t bounds;
+    const auto isInside = [&](const Vector& point) {
+        const Vector place = toBox.TransformVector(point);
+        bounds.AddPoint(place);
+        return box.ContainsPoint(place);
+    };
+    for (const VertexHandle_t vertex : GroupByMesh(std::span(&item, 1))[0].GetAllVertices())
+        if (isInside(mesh.GetPosition(vertex))) return true;
+    if (item.kind == MapItemKind::Face)
+        for (const HalfEdgeHandle_t corner : mesh.Loop(FaceHandle_t{item.part}))
+            if (std::ranges::any_of(GetDisplacedPatchPositions(mesh, corner), isInside)) return true;
+    return box.IntersectsBox(bounds.m_vMinBounds, bounds.m_vMaxBounds);
 }
 
 // Cordons may be there without being shown.
@@ -230,7 +259,7 @@ bool CSelection::SelectInBox(const AABB_t& box, const matrix3x4_t& worldToBox, S
     MapItems_t found;
     if (kind != MapItemKind::Node) {
         found = GetPartsOfNodes(std::span(&content, 1), kind);
-        std::erase_if(found, [&](const MapItem_t& item) { return !IsInBox(item, box, worldToBox); });
+        std::erase_if(found, [&](const MapItem_t& item) { return !IsPartInBox(item, box, worldToBox); });
         return Select(found, mode);
     }
     for (CMapNode* node : content->GetAllChildren(MAPWALK_SKIP_WORLDS | MAPWALK_SKIP_INSTANCE_TARGETS)) {
@@ -268,7 +297,8 @@ MapItems_t CSelection::GetNodeCandidates() const {
     std::unordered_set<MapItem_t> seen;
     if (content)
         for (CMapNode* node : content->GetAllChildren(MAPWALK_SKIP_WORLDS | MAPWALK_SKIP_INSTANCE_TARGETS))
-            if (const CMapNode* target = node->GetSelectionTarget(mode); target && IsShown(*target))
+            if (const CMapNode* target = node->GetSelectionTarget(mode);
+                target && IsShown(*target) && target->ShouldSaveToFile()) // visibility data is only shown
                 if (seen.insert(*target).second) candidates.emplace_back(*target);
     return candidates;
 }
@@ -327,6 +357,8 @@ void CSelection::SelectAncestors(const CMapItemSet& set, SelectionOp_t mode) {
         while ((node = node->GetParent()) && node != content) ancestors.emplace_back(*node);
     Select(ancestors, mode);
 }
+
+CUtlString CSelection::Describe() const { return DescribeItems(GetItems(), GetKind(m_nMode)); }
 
 void CSelection::Clear() {
     for (CMapItemSet& set : m_Sets) set.Clear();
@@ -449,23 +481,38 @@ void CSelection::Delete() {
 
 CSelection::State CSelection::CaptureState() const {
     State state{m_nMode, {}};
-    for (const CMapItemSet& set : m_Sets) state.sets.emplace_back(set.GetItems(), set.GetPivot());
+    for (const CMapItemSet& set : m_Sets) state.sets.push_back({set.GetItems(), set.GetPivot(), set.IsPivotSet()});
     return state;
 }
 
 void CSelection::RestoreState(const State& state) {
     SetMode(state.mode);
     for (size_t i = 0; i < m_Sets.size(); ++i) {
-        m_Sets[i].Select(state.sets[i].first, SELECT_REPLACE);
-        m_Sets[i].FollowPivot(state.sets[i].second);
+        m_Sets[i].Select(state.sets[i].items, SELECT_REPLACE);
+        m_Sets[i].RestorePivot(state.sets[i].pivot, state.sets[i].isPivotSet);
     }
+}
+
+// What the step hides or shows again is known only at its end.
+void CSelection::ExchangeState(State& state) {
+    State before = m_Restored ? *std::move(m_Restored) : CaptureState();
+    m_Restored = std::exchange(state, std::move(before));
+    const auto restore = [](CDmElement& map) {
+        const CMapDoc* document = static_cast<CMapRootElement&>(map).GetMapDoc();
+        CSelection* selection = document ? &document->GetSelection() : nullptr;
+        if (!selection || !selection->m_Restored) return;
+        selection->RestoreState(*std::exchange(selection->m_Restored, {}));
+    };
+    if (const CMapRootElement* root = m_Document.GetRootElement())
+        CallAfterUndo(*root, restore, true);
+    else
+        m_Restored.reset();
 }
 
 void CSelection::RecordForUndo() {
     if (g_pDataModel->IsUndoEnabled())
         g_pDataModel->AddUndoElement(
             std::make_unique<CUndoExchange>("CUndoSelection", [self = m_pSelf, state = CaptureState()]() mutable {
-                if (CSelection* selection = *self)
-                    selection->RestoreState(std::exchange(state, selection->CaptureState()));
+                if (CSelection* selection = *self) selection->ExchangeState(state);
             }));
 }

@@ -65,6 +65,7 @@ public:
     const CMapItemSet& GetActiveSelectionSet() const { return m_Sets[size_t(m_nMode)]; }
     CMapItemSet& GetSelectionSet(MapSelectionMode mode) { return m_Sets[size_t(mode)]; }
     std::span<const MapItem_t> GetItems() const { return GetActiveSelectionSet().GetItems(); }
+    CUtlString Describe() const; // "3 faces"
 
     // --- Selecting ------------------------------------------------------------------------------------------
 
@@ -109,11 +110,17 @@ public:
 private:
     friend class CMapItemSet;
     struct State {
+        struct Set {
+            MapItems_t items;
+            Vector pivot;
+            bool isPivotSet;
+        };
         MapSelectionMode mode;
-        std::vector<std::pair<MapItems_t, Vector>> sets; // with their pivots
+        std::vector<Set> sets;
     };
     State CaptureState() const;
     void RestoreState(const State& state);
+    void ExchangeState(State& state);
     MapItems_t GetCandidates() const;
     MapItems_t GetNodeCandidates() const;
     void OnFrameUpdate() override; // what can't be selected any more leaves
@@ -127,8 +134,9 @@ private:
     std::optional<CMapNodeState> m_BeforeTransform;
     std::vector<DmElementHandle_t> m_TransformedNodes; // some may not be selected any more
     std::optional<CUndoScope> m_TransformStep;
-    int m_nDeletions = 0;    // that go on, one within the other
-    bool m_bIsMoved = false; // else there is no step, and what was undone can be done again
+    std::optional<State> m_Restored; // what will be selected once a step is undone
+    int m_nDeletions = 0;            // that go on, one within the other
+    bool m_bIsMoved = false;         // else there is no step, and what was undone can be done again
     Vector m_vecPivotBefore;
     const std::shared_ptr<CSelection*> m_pSelf; // for undo; null once it is gone
     const CToolEventRegistration m_OnAdded, m_OnReparented, m_OnRemoved, m_OnScope, m_OnUnloaded;

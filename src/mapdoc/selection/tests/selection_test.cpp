@@ -6,6 +6,7 @@
 #include "mapdoc/selection/meshselectiondata.h"
 #include "mapdoc/selection/selectionhandles.h"
 #include "mapdoc/selection/visibilitygroups.h"
+#include "polygonmesh/subdivision.h"
 
 #include "testselection.h"
 
@@ -72,6 +73,69 @@ TEST_F(DocumentSelectionTest, ABoxSelectsWhatReachesIntoIt) {
     m_Selection.SetMode(MapSelectionMode::Vertices);
     select({-0.5f, -0.5f, -1}, {0.5f, 9, 1});
     EXPECT_EQ(DescribeItems(m_Selection.GetItems()), "2 vertices");
+}
+
+TEST_F(DocumentSelectionTest, ABoxSelectsWhatLiesOnItsSides) {
+    CMapMesh* floor = MakeMesh("floor", 3, 3);
+    floor->SetOrigin({100, 0, 0});
+    const auto count = [&](MapSelectionMode mode, const Vector& mins, const Vector& maxs) {
+        AABB_t box;
+        box.Init(mins + Vector(100, 0, 0), maxs + Vector(100, 0, 0));
+        m_Selection.SetMode(mode);
+        m_Selection.SelectInBox(box, g_MatrixIdentity, SELECT_REPLACE);
+        return m_Selection.GetItems().size();
+    };
+    using enum MapSelectionMode;
+    const struct {
+        MapSelectionMode mode;
+        Vector mins, maxs;
+        size_t found;
+    } cases[] = {{Vertices, {0, 0, -8}, {3, 3, 8}, 16},
+                 {Edges, {0, 0, -8}, {3, 3, 8}, 24},
+                 {Faces, {0, 0, 0}, {3, 3, 8}, 9},
+                 {Objects, {0, 0, 0}, {3, 3, 8}, 1},
+                 {Vertices, {0, 0, 0}, {3, 3, 8}, 16},
+                 {Faces, {0, 0, 0}, {1, 1, 8}, 4}, // with those at its corners
+                 {Faces, {0.25f, 0.25f, -1}, {0.5f, 0.5f, 1}, 1},
+                 {Edges, {0.25f, 0.25f, -1}, {0.5f, 1.5f, 1}, 1},
+                 {Faces, {0, 0, 1}, {3, 3, 8}, 0}};
+    for (const auto& c : cases) EXPECT_EQ(count(c.mode, c.mins, c.maxs), c.found) << int(c.mode) << " " << c.maxs.x;
+
+    CPolygonMesh& mesh = floor->GetPolyMesh(); // one face is sculpted
+    const FaceHandle_t face = mesh.GetAllFaces()[0];
+    SetFaceSubdivisionLevel(mesh, face, 1);
+    const PolygonMeshStreamId_t stream =
+        mesh.m_FaceVertexData.FindOrCreateSubdivisionStream(SubdivisionSemantic::Displacement, MeshValueKind::Vector);
+    for (const HalfEdgeHandle_t corner : mesh.Loop(face)) {
+        mesh.m_FaceVertexData.GetOrCreatePatch<Vector>(stream, mesh.GetFaceVertexDataIndex(corner));
+        CUtlVector<Vector> lifted;
+        for (const Vector& point : GetDisplacedPatchPositions(mesh, corner)) lifted.push_back(point + Vector(0, 0, 5));
+        ASSERT_TRUE(SetDisplacedPatchPositions(mesh, corner, lifted));
+    }
+    EXPECT_EQ(count(Faces, {0, 0, 4}, {3, 3, 8}), 1u);
+}
+
+TEST_F(DocumentSelectionTest, TheBoxAndPivotOfAModeFollowWhatMovesInOthers) {
+    const auto getBox = [&] { return m_Selection.GetActiveSelectionSet().GetBounds(); };
+    m_Selection.SetMode(MapSelectionMode::Faces);
+    EXPECT_EQ(m_Selection.Describe(), "0 faces");
+    m_Selection.PickNode(m_Alone, SELECT_REPLACE);
+    m_Selection.SetMode(MapSelectionMode::Objects);
+    m_Selection.PickNode(m_Alone, SELECT_REPLACE);
+    m_Selection.BeginTransform();
+    m_Selection.Transform({.move = {100, 0, 0}});
+    m_Selection.EndTransform();
+    m_Selection.SetMode(MapSelectionMode::Faces);
+    EXPECT_EQ(m_Selection.GetActiveSelectionSet().GetPivot(), Vector(100.5f, 0.5f, 0));
+    EXPECT_EQ(getBox().m_vMinBounds.x, 100);
+    m_Selection.GetActiveSelectionSet().SetPivot({7, 0, 0});
+    m_Selection.BeginTransform();
+    m_Selection.Transform({.move = {0, 50, 0}});
+    m_Selection.EndTransform();
+    m_Selection.SetMode(MapSelectionMode::Objects);
+    EXPECT_EQ(getBox().m_vMinBounds.y, 50);
+    m_Selection.SetMode(MapSelectionMode::Faces);
+    EXPECT_EQ(m_Selection.GetActiveSelectionSet().GetPivot(), Vector(7, 50, 0)) << "the user has set it";
 }
 
 TEST_F(DocumentSelectionTest, MembersGoWithTheirGroup) {
@@ -407,6 +471,50 @@ TEST_F(SelectionUndoTest, HidingVerticesIsNoStep) {
     selection.QuickHide();
     g_pDataModel->Undo();
     EXPECT_FALSE(m_Map.GetWorld()->FindNodeByName("mesh"));
+}
+
+TEST_F(SelectionUndoTest, UndoSelectsAgainWhatWasHidden) {
+    CSelection& selection = m_Map.GetSelection();
+    CMapNode* node = nullptr;
+    {
+        const CUndoScope undo("Create");
+        node = m_Map.CreateNode<CMapNode>("node");
+    }
+    selection.PickNode(node, SELECT_REPLACE);
+    selection.QuickHide();
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_TRUE(selection.GetItems().empty());
+        g_pDataModel->Undo();
+        EXPECT_TRUE(node->IsVisible());
+        EXPECT_THAT(GetNodes(selection.GetItems()), ElementsAre(node));
+        EXPECT_TRUE(node->IsSelected());
+        m_Map.FrameUpdate();
+        EXPECT_THAT(GetNodes(selection.GetItems()), ElementsAre(node));
+        g_pDataModel->Redo();
+        m_Map.FrameUpdate();
+    }
+}
+
+TEST_F(SelectionUndoTest, InstancesGoWithTheLastOfWhatTheyShow) {
+    CMapGroup* group = nullptr;
+    {
+        const CUndoScope undo("Create");
+        group = m_Map.CreateNode<CMapGroup>("group");
+        m_Map.CreateNode<CMapNode>("inside", group);
+        for (const char* name : {"a", "b"}) m_Map.CreateNode<CMapInstance>(name)->SetTarget(group);
+    }
+    const auto getPlaces = [&] { return group->GetChildNodes()[0]->GetInstancePaths().size(); };
+    m_Map.GetSelection().PickNode(m_Map.GetWorld()->FindNodeByName("a"), SELECT_REPLACE);
+    GetTolmerClipboard().Copy(m_Map.GetSelection());
+    EXPECT_EQ(getPlaces(), 2u) << "copies in the clipboard show it nowhere";
+    {
+        const CUndoScope undo("Delete");
+        m_Map.DeleteNode(group);
+    }
+    EXPECT_FALSE(m_Map.GetWorld()->FindNodeByName("a"));
+    g_pDataModel->Undo();
+    EXPECT_TRUE(m_Map.GetWorld()->FindNodeByName("b"));
+    EXPECT_EQ(getPlaces(), 2u);
 }
 
 TEST_F(SelectionUndoTest, UndoSelectsAgainWhatWasDeleted) {
