@@ -177,7 +177,8 @@ void CBaseToolsModelInstance::DrawCollision(CToolRenderContext& context, bool is
                                                       .indices = mesh.indices,
                                                       .count = mesh.indexCount,
                                                       .material = {}},
-                                             .bounds = bounds.IsValid() ? bounds : m_Bounds});
+                                             .bounds = bounds.IsValid() ? bounds : m_Bounds,
+                                             .flags = GetRenderSelectionFlags(context)});
         if (!drawn || !std::exchange(needsHits, false)) continue;
         drawn->SetHitTest([instance = m_pDrawn, corners = std::move(mesh.corners), hitId](CHitTestQuery& query) {
             HitTestDrawn(*instance, query, hitId, [&](CHitTestQuery& own, void* owner) {

@@ -306,7 +306,7 @@ struct ScenePainter::State final : IRenderContext {
         if (const auto* color = object.attributes->Find<Vector4D>(RenderAttribute::OVERLAY_COLOR))
             return {color->x, color->y, color->z, 0.5f};
         const auto found = overlays.find(object.flags & kStateFlags);
-        const bool isOfMap = !IsMadeByTools(object) && FindToolLayer(object.layer) == TOOLLAYER_NONE;
+        const bool isOfMap = !IsMadeByTools(object) && FindToolLayer(object.layer) <= TOOLLAYER_TRANSLUCENT;
         return isOfMap && found != overlays.end() ? found->second : Vector4D();
     }
 
@@ -398,7 +398,8 @@ struct ScenePainter::State final : IRenderContext {
             (layer != TOOLLAYER_NONE && layer != TOOLLAYER_OPAQUE && layer != TOOLLAYER_OPAQUE_ON_TOP) || tint.w < 1 ||
             look.isTranslucent;
         (isOnTop ? glDisable : glEnable)(GL_DEPTH_TEST);
-        glDepthMask(isBlended ? GL_FALSE : GL_TRUE);
+        // Decals have the same depth, and the last one covers the others.
+        glDepthMask(isBlended || GetDecalOrder(object) > 0 ? GL_FALSE : GL_TRUE);
         (isBlended && !plainColor ? glEnable : glDisable)(GL_BLEND);
         program.Set("plainColor", plainColor ? AsVector(*plainColor) : Vector4D());
         const auto* bend = attributes.Find<RenderBufferPtr>(RenderAttribute::TILE_FRAME);

@@ -71,6 +71,7 @@ void CImagePlaneNode::Render(CToolRenderContext& context) {
                  .material = g_pResourceSystem->GetResourceBinding("materials/tools/tools_imageplane.kmat")},
         .bounds = {}};
     plane.bounds.Init({-std::abs(x), -std::abs(y), 0}, {std::abs(x), std::abs(y), 0});
+    plane.flags = GetStateFlags(*this, context);
     const ToolTransformScope place(context, GetTransformMatrix());
     CMeshSceneObjectContainer* shown = CMeshSceneObjectContainer::Draw(context, plane);
     if (!shown) return;
