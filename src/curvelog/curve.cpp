@@ -102,6 +102,11 @@ template <class T> T LogCurve<T>::FollowCurve(DmeTime_t time, const int (&keys)[
         return std::is_same_v<T, float> ? GetEdgeValue(true) : DmValueType<T>::Default();
     if (rightEdge == DmeTime_t() && keys[2] >= Count()) return Count() ? GetKeyValue(Count() - 1) : emptyValue;
 
+    // Where the left edge lies behind the first key, no way leads from one to the other.
+    const auto* edges = ElementCast<CDmeTypedCurveInfo<T>>(info);
+    if (keys[1] < 0 && Count() && times[0] <= DmeTime_t() && !(edges && edges->m_bUseEdgeInfo))
+        return FollowCurve(times[0], {-1, 0, 1, 2});
+
     CurvePoint<T> points[]{GetPoint(keys[0]), GetPoint(keys[1]), GetPoint(keys[2]), GetPoint(keys[3])};
     // The curve doesn't bend towards what isn't there, nor towards the other side of a step, a tick away.
     if (!IsKeyOrActiveEdge(keys[0]) || points[1].time <= AddTicks(points[0].time, 1)) points[0] = points[1];

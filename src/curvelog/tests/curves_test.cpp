@@ -147,15 +147,19 @@ TEST_F(LogTest, NothingMovesBeforeTheLeftEdge) {
     const CDisableUndo disableUndo;
     const Quaternion turned = AngleQuaternion({0, 90, 0});
     auto* positions = MakeLog<Vector>({{{1000, {10, 0, 0}}, {20000, {20, 0, 0}}}});
+    auto* fromTheStart = MakeLog<Vector>({{{0, {10, 0, 0}}, {20000, {20, 0, 0}}}});
     auto* rotations = MakeLog<QuaternionStorage>({{{10000, turned}, {20000, {}}}});
     for (int type = 0; type <= int(Hold); ++type) {
         SCOPED_TRACE(type);
-        for (CDmeLog* log : {static_cast<CDmeLog*>(positions), static_cast<CDmeLog*>(rotations)}) {
+        for (CDmeLog* log : std::initializer_list<CDmeLog*>{positions, fromTheStart, rotations}) {
             CDmeCurveInfo* info = log->GetOrCreateCurveInfo();
             info->m_nDefaultCurveType = MakeCurveType(CurveInterpolation_t(type), CurveInterpolation_t(type));
             log->SetCurveInfo(info);
         }
-        for (const int time : {-50000, -1}) EXPECT_EQ(positions->GetValue({time}), positions->GetValue({0}));
+        for (const int time : {-50000, -1}) {
+            EXPECT_EQ(positions->GetValue({time}), positions->GetValue({0}));
+            EXPECT_EQ(fromTheStart->GetValue({time}), fromTheStart->GetValue({0}));
+        }
         for (const int time : {-50000, 0, 5000, 9999})
             EXPECT_LT(QuaternionAngleDiff(rotations->GetValue({time}), turned), 0.1f) << time;
     }

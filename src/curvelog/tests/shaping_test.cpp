@@ -26,9 +26,10 @@ TEST_F(LogTest, EditsInASelectionMoveNothingOutside) {
         if (edit == 1) layer->FilterByBinomialKernel(first, last, 1 + pick(3), window, 1);
         if (edit == 2) layer->BlendKeysTowardSampleCurve(first, last + 1, samples.m_Times, window, 1);
         for (int time = 0; time < 1100; ++time)
-            if (time < edges[0] || time >= edges[3])
+            if (time < edges[0] || time >= edges[3]) {
                 ASSERT_NEAR(layer->GetValue({time}), before->GetValue({time}), 0.01f)
                     << i << " edit " << edit << " at " << time << " " << testing::PrintToString(edges);
+            }
     }
 }
 

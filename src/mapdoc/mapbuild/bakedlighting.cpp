@@ -69,7 +69,7 @@ struct SkySettings {
 // The sky is named by its material, or by an entity that has it and turns it.
 static SkySettings FindSky(const CBakeSkyLightHelper& helper, const matrix3x4_t& toMap) {
     const float brightness = helper.GetTextureBrightness();
-    SkySettings sky{helper.GetKeys().m_Texture, toMap, {brightness, brightness, brightness}};
+    SkySettings sky{helper.GetKeys().m_Texture, {}, {brightness, brightness, brightness}};
     const CMapWorld* world = sky.material.IsEmpty() ? nullptr : helper.GetOwnerNode()->GetOwningWorld();
     const CUtlVector<CMapGameDataNode*> entities =
         world ? world->FindEntitiesByName(sky.material.c_str()) : CUtlVector<CMapGameDataNode*>();

@@ -43,12 +43,16 @@ TEST_F(NewestMapsTest, WhatIsOpenInPlaceIsTheNewestWhenItsDocumentIsTurnedTo) {
                 room.Activate();
                 EXPECT_EQ(LampAt(room.GetWorld()), x - 1);
                 MoveOwnLamp(room, x);
-                if (isSaved) ASSERT_TRUE(room.SaveMapFile());
+                if (isSaved) {
+                    ASSERT_TRUE(room.SaveMapFile());
+                }
                 town.Activate();
                 EXPECT_EQ(town.GetEditScopes().GetScopes().size(), depth);
                 EXPECT_EQ(LampAt(town.GetActiveWorld()), x);
                 Do([&] { town.GetActiveWorld()->FindNodeByName("lamp")->SetOrigin({x + 1, 0, 0}); });
-                if (isSaved) ASSERT_TRUE(town.SaveMapFile());
+                if (isSaved) {
+                    ASSERT_TRUE(town.SaveMapFile());
+                }
             }
             ASSERT_TRUE(town.SaveMapFile());
             EXPECT_EQ(LampOnDisk(), 5);
@@ -167,7 +171,9 @@ TEST_F(NewestMapsTest, WhoIsBehindNeverSavesAnOldMap) {
     Do([&] { prefab = &Place(town, "maps/room.kmap"); });
     for (const bool isSaved : {true, false}) {
         MoveLamp(town, *prefab, isSaved ? 2 : 3);
-        if (isSaved) ASSERT_TRUE(town.SaveMapFile());
+        if (isSaved) {
+            ASSERT_TRUE(town.SaveMapFile());
+        }
         EXPECT_EQ(LampAt(room.GetWorld()), 1);
         EXPECT_FALSE(room.HasUnsavedChanges());
         EXPECT_TRUE(room.SaveMapFile());

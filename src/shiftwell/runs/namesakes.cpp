@@ -101,9 +101,10 @@ bool LeavesWithImage(TextView name, TextView imageName, const std::function<bool
     if (getMod(name) != getMod(imageName)) return false;
     const std::string stem = StripExtension(imageName);
     if (K_stricmp_fast(StripExtension(name), stem) != 0) return true; // its number and extension are the image's
-    return std::ranges::none_of(K_SplitString(std::string(g_BitmapExtensions) + " mks", " "), [&](auto& extension) {
-        const std::string other = stem + '.' + extension;
-        const IAsset* asset = g_pAssetSystem->FindAsset(other.c_str());
-        return asset && *asset->GetFilePath(true) && !IsSameAssetName(other, imageName) && !isMoved(other);
-    });
+    return std::ranges::none_of(
+        K_SplitString(std::string(g_BitmapExtensions).append(" mks"), " "), [&](auto& extension) {
+            const std::string other = stem + '.' + extension;
+            const IAsset* asset = g_pAssetSystem->FindAsset(other.c_str());
+            return asset && *asset->GetFilePath(true) && !IsSameAssetName(other, imageName) && !isMoved(other);
+        });
 }
