@@ -82,6 +82,11 @@ void CMapPath::FollowFirstNode() {
             return CMapNode::SetOrigin(first->GetOrigin());
 }
 
+void CMapPath::Mirror(const Vector& normal, float distance) {
+    CMapEntity::Mirror(normal, distance);
+    FollowFirstNode(); // which is mirrored in its turn
+}
+
 void CMapPath::OnPathChanged() {
     for (const auto& helper : GetHelpers()) helper->OnChildrenChanged();
     OnNodeChanged(MAPNODE_CHANGED);

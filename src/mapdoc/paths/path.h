@@ -111,6 +111,7 @@ public:
     int GetChildInsertIndex(const CMapNode* child) const override;
     bool SelectsAsUnit(int mode) const override { return mode == 0; } // else one takes hold of its nodes
     bool CanSetPivot() const override { return false; }               // it stands where its first node does
+    void Mirror(const Vector& planeNormal, float planeDistance) override;
     void OnEdited(const MapNodeEdit_t& edit) override;
     void OnChildChanged(CMapNode* child, MapNodeChange_t change) override;
     void ComputeOwnBounds(AABB_t& world, AABB_t& local) const override;

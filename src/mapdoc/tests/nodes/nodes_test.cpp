@@ -154,6 +154,8 @@ TEST_F(MapNodesTest, WhatIsMirroredStaysUpright) {
     m_Map.FrameUpdate();
     ExpectNear(mesh->GetWorldBounds().m_vMinBounds, {-108, 0, 8});
     ExpectNear(mesh->GetWorldBounds().m_vMaxBounds, {-100, 8, 8});
+    path->Mirror({1, 0, 0}, 0);
+    EXPECT_EQ(path->GetOrigin(), path->GetPathNodes()[0]->GetOrigin()) << "it follows its nodes";
 }
 
 TEST_F(MapNodesTest, GroupsAreNotScaledWithOtherMapsInThem) {
