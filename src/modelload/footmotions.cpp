@@ -134,6 +134,8 @@ CUtlVector<Step_t> GetMarkedSteps(const CModelDocFootCycleOverride& markup, cons
     for (Step_t& step : steps) {
         for (int* frame : {&step.lift, &step.off, &step.strike, &step.land})
             *frame = WrapFrame(*frame - step.stance, path.last);
+        for (int* frame : {&step.strike, &step.land}) // one that lands where its cycle ends
+            if (*frame < step.off) *frame += path.last;
         step.stance = WrapFrame(step.stance - start, path.last);
         for (int* frame : {&step.lift, &step.off, &step.strike, &step.land}) *frame += step.stance;
     }

@@ -74,6 +74,8 @@ void CFootLockUpdateNode::PostUpdate(CAnimUpdateContext& context) const {
         const bool returns = !isReleased && weight == 0;
         const float blend = 5 * context.GetDeltaTime();
         weight = std::clamp(weight + (isReleased ? -blend : blend), 0.0f, 1.0f);
+        // What it was held by belongs to another place.
+        if (isInAir && (data.m_bResetPending || context.GetSettings().m_bTeleported)) weight = 0;
         if (!isKnown || isInAir) continue;
         const bool snap = returns || context.GetSettings().m_bTeleported;
         CFootStepper(*this, context, i).Update(root, feet[foot.m_nFootIndex], snap, data.m_bResetPending);

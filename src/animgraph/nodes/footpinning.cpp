@@ -57,7 +57,9 @@ static float GetHeight(const CFootMotionState& foot) {
 }
 
 void CFootPinningUpdateNode::PostUpdate(CAnimUpdateContext& context) const {
-    if (!ShouldEvaluateLogic(context)) return;
+    // Clients hear which feet are pinned, and see for themselves how high these stand.
+    const bool isDecidedHere = ShouldEvaluateLogic(context);
+    if (!isDecidedHere && m_eTimingSource != FootPinningTimingSource::FootMotion) return;
     const std::span<FootPinningFootState_t> states = context.Get(m_feet);
     const CFootMotionArray feet = m_eTimingSource == FootPinningTimingSource::FootMotion
                                       ? PredictFeet(context, m_pChildNode)
@@ -72,7 +74,7 @@ void CFootPinningUpdateNode::PostUpdate(CAnimUpdateContext& context) const {
                 const CFootMotionState& animated = feet[foot.m_nFootIndex];
                 const FootPhase phase = animated.m_nPhase;
                 states[i].m_flStanceHeight = GetHeight(animated) - rootHeight;
-                context.Set(wanted, phase == FootPhase::Stance || phase == FootPhase::Strike);
+                if (isDecidedHere) context.Set(wanted, phase == FootPhase::Stance || phase == FootPhase::Strike);
             }
             break;
         case FootPinningTimingSource::Tag:

@@ -118,6 +118,13 @@ TEST_F(Characters, MarkedStepsFollowTheStartOfTheLoop) {
     EXPECT_NEAR(stride.m_footLiftCycle.m_flCycle, 8 / 30.0f, 0.001f);
     EXPECT_NEAR(stride.m_footLandCycle.m_flCycle, 22 / 30.0f, 0.001f);
     EXPECT_NEAR(stride.m_vStancePositionMS.x, 5.73f, 0.1f);
+
+    std::string& markup = clips[0].markup; // the foot lands where its cycle ends
+    markup.replace(markup.find("toeland = 14"), 12, "toeland = 22");
+    const auto late = LoadMan(clips);
+    ASSERT_TRUE(late);
+    const CFootStride& last = late->m_Model.m_Sequences[0]->GetFootMotions()[0].m_strides[0];
+    EXPECT_NEAR(last.m_definition.m_footLandCycle.m_flCycle, 1, 0.001f);
 }
 
 TEST_F(Characters, FeetAreWhereTheAnimationHasThem) {
