@@ -208,7 +208,9 @@ void CMapPrefab::ProcessResources(IMapResourceReplacementTable& table) {
     const bool isNeeded = m_bLoadIfNested || !IsNested();
     CUtlString path = m_TargetMapPath;
     if (ProcessResourceText(table, isNeeded ? MAPRESOURCE_NEEDED_FIRST : MAPRESOURCE_NOT_NEEDED, path)) {
-        if (table.FollowsMovedFiles() || !g_pFullFileSystem->FileExists(m_TargetMapPath.c_str(), "CONTENT")) {
+        const bool isMapShown = GetTargetRoot() && !m_Map.IsErrorMap();
+        if (isMapShown &&
+            (table.FollowsMovedFiles() || !g_pFullFileSystem->FileExists(m_TargetMapPath.c_str(), "CONTENT"))) {
             MarkModified();
             m_TargetMapPath = path; // of the same map, with all edits
         } else {

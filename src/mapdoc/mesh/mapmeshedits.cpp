@@ -201,7 +201,9 @@ void CMapMesh::UpdateTextures(const CPolygonMeshChangeScope& change) {
 }
 
 void CMapMesh::OnMeshChangeComplete(CPolygonMeshChangeScope& change) {
-    if (change.GetUserMode() != MAPMESH_OVERRIDE_MATERIAL) m_Mesh.SetHasLostFaces(false); // the entity's is no edit
+    // Neither the entity's material nor another place of the node is an edit.
+    const bool isEdit = m_Move == NodeMove::None || !change.CollectChangedFaces(MESH_FACE_MOVED).empty();
+    if (isEdit && change.GetUserMode() != MAPMESH_OVERRIDE_MATERIAL) m_Mesh.SetHasLostFaces(false);
     if (IsNodeValid()) {
         UpdateTextures(change);
         const int32_t shaped = int32_t(MESH_FACE_ADDED | MESH_FACE_MOVED | MESH_FACE_SMOOTHING) | MAPFACE_LOADED |

@@ -154,8 +154,10 @@ TEST_F(MapMeshTest, FacesThatCannotBeReadStayInTheFileUntilTheMeshIsEdited) {
     CMapMesh& mesh = OnlyMesh(loaded);
     EXPECT_EQ(mesh.GetPolyMesh().GetFaceCount(), 1);
     loaded.FrameUpdate();
-    for (int again = 0; again < 2; ++again)
+    for (int again = 0; again < 2; ++again) {
         EXPECT_EQ(getStored(SaveText(loaded, "maps/merged.kmap")), getStored(text)) << again;
+        mesh.SetOriginAndAngles({100, 0, 0}, {0, 90, 0}); // is no edit of the mesh
+    }
     {
         const CUndoScope undo("Edit");
         OffsetFacesAlongNormal(mesh.GetPolyMesh(), mesh.GetPolyMesh().GetAllFaces(), 1);
