@@ -202,7 +202,7 @@ void CAssetRun::CompileFiles() {
             break;
         }
         Msg("ZURE CopyRename Compiling %s\n", name.c_str());
-        m_Report.AppendFormat("%s: \n", name.c_str());
+        m_Report.Append(FormatHtml("%s: \n", name));
         Check(CompileEntry(entry));
         Msg("ZURE CopyRename END Compiling %s\n", name.c_str());
     }

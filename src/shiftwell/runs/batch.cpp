@@ -88,7 +88,7 @@ static bool CompileFiles(const CopyRenameBatch_t& batch, const CopyRenameResult_
     }
     bool succeeded = true;
     for (const CopyRenameFileBase_t& entry : batch.entries) {
-        result.report->AppendFormat("%s: \n", entry.destinationName.c_str());
+        result.report->Append(FormatHtml("%s: \n", entry.destinationName));
         succeeded &= CompileForReport(entry.destinationPath, batch.changelistDescription, result.report);
     }
     return succeeded;
