@@ -187,7 +187,9 @@ void CPhysicsObject::PlaceBodies(CBaseToolsModelInstance* posed) {
     };
     if (m_pBody) m_pBody->SetTransform(ConcatCTransforms(m_Place, getBind(0, 1)));
     if (!m_pAggregate) return;
-    const std::span<const CTransform> pose = posed->GetBoneTransforms();
+    // What falls as one piece goes by its bind pose: an animation that plays doesn't move the node.
+    const bool isOnePiece = m_pAggregate->GetBodyCount() == 1 && m_Posed.empty();
+    const std::span<const CTransform> pose = isOnePiece ? std::span<const CTransform>() : posed->GetBoneTransforms();
     for (int i = 0; i < m_pAggregate->GetBodyCount(); ++i) {
         const int bone = posed->GetModelData()->FindBoneIndex(m_pAggregate->GetBodyBoneName(i));
         CTransform part = getBind(i, GetScale());

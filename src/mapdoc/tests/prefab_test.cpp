@@ -122,13 +122,16 @@ TEST_F(PrefabTest, ShowsTheMapThatReplacesItsOwn) {
         CMapDoc other;
         ASSERT_TRUE(other.NewMap("maps/other.kmap") && other.SaveMapFile());
     }
-    CMapPrefab& prefab = Make(m_Map, "maps/room.kmap");
-    CMapResourceReplacementTable table;
-    table.AddReplacement("maps/room.kmap", "maps/other.kmap");
-    ProcessMapResources(*m_Map.GetRootElement(), table);
-    EXPECT_STREQ(prefab.GetTargetMapPath(), "maps/other.kmap");
-    ASSERT_TRUE(prefab.GetTargetWorld());
-    EXPECT_EQ(Radius(*prefab.GetTargetWorld()), "no lamp");
+    for (const char* replaced : {"maps/room.kmap", "maps/missing.kmap"}) {
+        SCOPED_TRACE(replaced);
+        CMapPrefab& prefab = Make(m_Map, replaced);
+        CMapResourceReplacementTable table;
+        table.AddReplacement(replaced, "maps/other.kmap");
+        ProcessMapResources(*m_Map.GetRootElement(), table);
+        EXPECT_STREQ(prefab.GetTargetMapPath(), "maps/other.kmap");
+        ASSERT_TRUE(prefab.CanOpen()) << "not the error map";
+        EXPECT_EQ(Radius(*prefab.GetTargetWorld()), "no lamp");
+    }
 }
 
 struct Host : IMapDocHost {
