@@ -50,7 +50,8 @@ private:
         }
         if (IsAt(start, "}")) {
             size_t next = SkipBlanks(start + 1);
-            m_Position = IsAt(next, "}") ? next : NextLine(start);
+            bool goesOn = IsAt(next, "}") || (!IsAt(next, ";") && IsAt(Find(":\r\n", next), ":"));
+            m_Position = goesOn ? next : NextLine(next);
             Close();
             return true;
         }
@@ -199,6 +200,8 @@ std::vector<double> ReadFbxTextNumbers(std::string_view values) {
             if (i != end) ++i;
         } else if (*i == ',' || *i == ':' || isBlank(*i)) {
             ++i;
+        } else if (*i == '*') { // how many numbers an array has
+            i = std::find_if(i, end, [&](char c) { return c == ',' || c == '{' || isBlank(c); });
         } else { // what isn't a number keeps its place
             double& number = numbers.emplace_back();
             i = std::from_chars(i + (*i == '+'), end, number).ptr;

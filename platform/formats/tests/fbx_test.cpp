@@ -160,6 +160,7 @@ TEST(Fbx, LinesOfTextGiveTheirValues) {
         {"Model: 3, \"Model::hip\" { Version: 232 }", "3, 'hip'"},
         {"Vertices: *6 { a: 0,1.5,2,\n3,4,5 } ; all", ""},
         {"Layer: 0 { Element: { Type: \"UV\" } }", ""},
+        {"Layer: 0 {\nElement: { Type: 1 } Other: {\n}\n} ; all: 1", ""},
     };
     for (const Case& c : cases) {
         std::string text = std::string("; FBX 7.4.0 project file\n") + c.line + "\nNext: 7";
@@ -215,10 +216,14 @@ KeyTime: *4 {
 ,.25
 }
 Weights: *2 { a: 7,8 }
+KeyTime: *0 {}
+KeyTime: *0 {
+} Next: 9
 )";
     std::optional<FbxFile> text = ReadFbxFile(bytes);
     ASSERT_TRUE(text);
-    const Numbers expected[] = {{-15, 2, 0}, {0, 46186158000, 3, .25}, {7, 8}};
+    ASSERT_EQ(text->root.children.size(), 6u);
+    const Numbers expected[] = {{-15, 2, 0}, {0, 46186158000, 3, .25}, {7, 8}, {}, {}, {9}};
     for (size_t i = 0; i < std::size(expected); ++i)
         EXPECT_EQ(ReadFbxNumbers(*text, text->root.children[i]), expected[i]);
 
