@@ -39,6 +39,11 @@ float GetRadius(const CQuickHull& hull) {
 
 std::optional<CQuickHull> BuildHullFromPoints(std::span<const Vector> points,
                                               const HullSimplificationParams_t& settings) {
+    if (!std::ranges::all_of(points, &Vector::IsValid)) { // stored meshes may hold such points
+        CUtlVector<Vector> valid;
+        std::ranges::copy_if(points, std::back_inserter(valid), &Vector::IsValid);
+        return BuildHullFromPoints(valid, settings);
+    }
     if (points.size() < 4) return {};
     const float weldRatio = GetWeldRatio(points, settings.m_flDistanceTolerance);
     CQuickHull hull;

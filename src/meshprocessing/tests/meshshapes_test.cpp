@@ -103,6 +103,14 @@ TEST(MeshHulls, OneForAllForEachMeshOrForEachPiece) {
     EXPECT_FALSE(BuildHullsFromMeshes(single, {}, HullImportMode_t::SingleHull, kExact));
 }
 
+TEST(MeshHulls, LeaveOutWhatIsNoPoint) {
+    std::vector<Vector> points(20'000, Vector(NAN, 0, 0)); // to compare each of them with all others takes long
+    for (int i = 0; i < 8; ++i) points[i * 100] = Vector(i & 1, i >> 1 & 1, i >> 2);
+    const auto hull = BuildHullFromPoints(points, kExact);
+    ASSERT_TRUE(hull);
+    EXPECT_NEAR(Volume(*hull), 1, 1e-4f);
+}
+
 TEST(MeshHulls, FlatPointsGetAThickness) {
     const GridMesh grid(2, 2);
     const auto hull = BuildHullFromPoints(grid.m_Vertices.m_Streams.GetStream(0).GetValues<Vector>(), kExact);
