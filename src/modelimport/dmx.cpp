@@ -134,10 +134,10 @@ private:
             int bone = parent;
             if (isJoint || !vertices || !IsSkinned(*vertices)) {
                 bone = int(m_Scene.bones.size());
-                m_Scene.bones.push_back({GetName(*child), parent, local});
+                m_Scene.bones.push_back({GetName(*child), parent, local, isJoint});
                 m_Bones[child] = m_Bones[transform] = bone;
             }
-            if (mesh) m_Meshes.push_back({mesh, childPlace, bone != parent && !isJoint ? bone : -1});
+            if (mesh) m_Meshes.push_back({mesh, childPlace, vertices && IsSkinned(*vertices) ? -1 : bone});
             ReadChildren(*child, bone, childPlace);
         }
     }

@@ -204,7 +204,9 @@ private:
         }
         if (part.HasVertexColors(0)) {
             const aiColor4D& color = part.mColors[0][index];
-            const auto toByte = [](float value) { return uint8_t(std::clamp(value, 0.0f, 1.0f) * 255 + 0.5f); };
+            const auto toByte = [](float value) {
+                return uint8_t(std::max(0.0f, std::min(1.0f, value)) * 255 + 0.5f);
+            }; // NaN is 1
             corner.color = {toByte(color.r), toByte(color.g), toByte(color.b), toByte(color.a)};
         }
         return corner;

@@ -96,14 +96,9 @@ void FbxSkeleton::AddBones(Scene& scene) {
         const M44d local =
             parent < 0 ? object.boneAtRest : object.boneAtRest * m_Objects[owners[parent]].boneAtRest.inverse();
         object.bone = int(scene.bones.size());
-        scene.bones.push_back({object.name, parent, ToBoneTransform(local)});
+        scene.bones.push_back({object.name, parent, ToBoneTransform(local), object.hasSkin});
         owners.push_back(index);
     }
-}
-
-int FbxSkeleton::GetMeshBone(int object) const {
-    const Object& known = m_Objects[object];
-    return known.isSkinned || known.hasSkin ? -1 : known.bone;
 }
 
 M44d FbxSkeleton::GetMeshPlace(int object) const {

@@ -26,7 +26,7 @@ public:
 
     int GetBone(int object) const { return m_Objects[object].bone; } // or that of the next object above; -1 for none
     // The one that an unskinned mesh hangs on; -1 for others.
-    int GetMeshBone(int object) const;
+    int GetMeshBone(int object) const { return m_Objects[object].isSkinned ? -1 : m_Objects[object].bone; }
     Imath::M44d GetMeshPlace(int object) const;                       // in the model, at rest
     Imath::M44d GetMeshPlace(int object, const SkinBone& bone) const; // where this bone takes it
 

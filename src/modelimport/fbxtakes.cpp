@@ -32,7 +32,7 @@ public:
         if (take.objects.empty() && take.shapes.empty()) return false;
         take.start = m_Graph.FindNumber(stack, "LocalStart").value_or(0);
         take.stop = m_Graph.FindNumber(stack, "LocalStop").value_or(0);
-        if (take.start == 0 && take.stop == 0) SpanKeys(take);
+        if (take.stop < take.start || (take.start == 0 && take.stop == 0)) SpanKeys(take);
         return true;
     }
 

@@ -24,8 +24,9 @@ SceneTake* AddTake(Scene& scene, const std::string& name, float frameRate, doubl
     const double count = std::round(seconds * frameRate) + 1;
     double frames = count;
     for (const SceneTake& take : scene.takes) frames += double(take.frames.size());
-    if (!(count >= 1 && count <= kMaxFrames && frames <= kMaxFramesOfAll &&
-          frames * double(scene.bones.size() + 1) <= kMaxTransforms)) {
+    constexpr double kWeightSize = sizeof(float) / double(sizeof(CTransform));
+    const double transforms = double(scene.bones.size()) + double(scene.morphControls.size()) * kWeightSize + 1;
+    if (!(count >= 1 && count <= kMaxFrames && frames <= kMaxFramesOfAll && frames * transforms <= kMaxTransforms)) {
         scene.warnings.push_back("the animation " + name + " is too long, and left out");
         return nullptr;
     }
@@ -56,11 +57,13 @@ size_t VertexWelder::Hash::operator()(const Vector& v) const {
 
 int VertexWelder::FindOrAdd(const Vector& position, std::vector<SceneWeight> weights, const Moves& moves) {
     std::ranges::sort(weights, {}, &SceneWeight::bone);
-    const auto [begin, end] = m_Vertices.equal_range(position);
-    for (auto i = begin; i != end; ++i)
-        if (m_Mesh.weights[i->second] == weights && m_Moves[i->second] == moves) return i->second;
     const int vertex = int(m_Mesh.positions.size());
-    m_Vertices.emplace(position, vertex);
+    if (position.IsValid()) { // others equal nothing, and each of them would be compared with all the rest
+        const auto [begin, end] = m_Vertices.equal_range(position);
+        for (auto i = begin; i != end; ++i)
+            if (m_Mesh.weights[i->second] == weights && m_Moves[i->second] == moves) return i->second;
+        m_Vertices.emplace(position, vertex);
+    }
     m_Mesh.positions.push_back(position);
     m_Mesh.weights.push_back(std::move(weights));
     for (const auto& [morph, move] : moves) m_Mesh.morphs[morph].moves.emplace_back(vertex, move);

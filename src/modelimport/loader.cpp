@@ -66,7 +66,11 @@ private:
             return "there is no such file";
         const std::string extension = GetFileExtension(path);
         for (const auto& format : kFormats)
-            if (K_stricmp_fast(extension, format.extension) == 0) return format.read(fullPath.c_str(), scene);
+            if (K_stricmp_fast(extension, format.extension) == 0) {
+                const std::string problem = format.read(fullPath.c_str(), scene);
+                RepairScene(scene);
+                return problem;
+            }
         return "its format isn't known";
     }
 

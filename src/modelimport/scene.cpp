@@ -34,6 +34,70 @@ int Scene::FindBone(std::string_view name) const {
     return found == bones.end() ? -1 : int(found - bones.begin());
 }
 
+// --- What is damaged ------------------------------------------------------------------------------------
+
+static bool IsValid(const Vector& v) { return v.IsValid(); }
+static bool IsValid(const Vector2D& v) { return std::isfinite(v.x) && std::isfinite(v.y); }
+static bool IsValid(const CTransform& t) {
+    const Quaternion& q = t.orientation;
+    return t.position.IsValid() && std::isfinite(t.scale) && std::isfinite(q.x) && std::isfinite(q.y) &&
+           std::isfinite(q.z) && std::isfinite(q.w);
+}
+
+// Whether it wasn't.
+template <class T> static bool MakeValid(T& value, const T& replacement = {}) {
+    if (IsValid(value)) return false;
+    value = replacement;
+    return true;
+}
+
+static bool RepairMesh(SceneMesh& mesh) {
+    bool isDamaged = false;
+    for (Vector& position : mesh.positions) isDamaged |= MakeValid(position);
+    for (SceneCorner& corner : mesh.corners) {
+        MakeValid(corner.normal); // which faces without an area often have; they get another one
+        for (Vector2D& texCoord : corner.texCoords) isDamaged |= MakeValid(texCoord);
+    }
+    for (std::vector<SceneWeight>& weights : mesh.weights)
+        isDamaged |= std::erase_if(weights, [](const SceneWeight& weight) { return !std::isfinite(weight.weight); });
+    for (SceneMorph& morph : mesh.morphs)
+        for (auto& [vertex, move] : morph.moves) isDamaged |= MakeValid(move);
+    return isDamaged;
+}
+
+// A bone stays where it was in the frame before.
+static bool RepairTake(SceneTake& take, const std::vector<SceneBone>& bones) {
+    bool isDamaged = false;
+    for (size_t frame = 0; frame < take.frames.size(); ++frame)
+        for (size_t i = 0; i < bones.size(); ++i)
+            isDamaged |= MakeValid(take.frames[frame][i], frame > 0 ? take.frames[frame - 1][i] : bones[i].transform);
+    for (auto& [control, weights] : take.morphs)
+        for (float& weight : weights)
+            if (!std::isfinite(weight)) weight = 0, isDamaged = true;
+    return isDamaged;
+}
+
+void RepairScene(Scene& scene) {
+    const auto warn = [&](const char* kind, const std::string& name) {
+        scene.warnings.push_back(std::string(kind) + ' ' + name + " has values that are no numbers: they are replaced");
+    };
+    for (SceneBone& bone : scene.bones)
+        if (MakeValid(bone.transform)) warn("the bone", bone.name);
+    for (SceneAttachment& attachment : scene.attachments)
+        if (MakeValid(attachment.transform)) warn("the attachment", attachment.name);
+    for (SceneMesh& mesh : scene.meshes)
+        if (RepairMesh(mesh)) warn("the mesh", mesh.name);
+    for (SceneTake& take : scene.takes)
+        if (RepairTake(take, scene.bones)) warn("the animation", take.name);
+
+    std::set<CUtlString, NoCaseLess> names;
+    std::erase_if(scene.takes, [&](const SceneTake& take) {
+        if (take.name.empty() || names.insert(MakeValidModelDocName(take.name)).second) return false;
+        scene.warnings.push_back("there is a second animation " + take.name + ", which is left out");
+        return true;
+    });
+}
+
 // --- Places ---------------------------------------------------------------------------------------------
 
 // A rotation that brings what is up in the file to Z, and leaves one of the other axes where it is.
@@ -116,8 +180,10 @@ static std::vector<CUtlString> AddBones(const Scene& scene, std::span<const CUtl
         node->SetOrigin(bone.transform.position);
         node->SetAngles(QuaternionAngles(bone.transform.orientation));
         node->SetScale(bone.transform.scale);
-        if (auto* place = dynamic_cast<CModelDocMeshParentTransform*>(node))
+        if (auto* place = dynamic_cast<CModelDocMeshParentTransform*>(node)) {
             place->Set(&CModelDocMeshParentTransform::m_sChildMeshName, meshNames[mesh - scene.meshes.begin()]);
+            place->Set(&CModelDocBone::m_bDoNotDiscard, bone.isJoint);
+        }
         nodes.push_back(node);
         names.emplace_back(node->GetName());
     }

@@ -16,6 +16,7 @@ struct SceneBone {
     std::string name;
     int parent = -1;      // which comes before it
     CTransform transform; // below the parent, at rest
+    bool isJoint = false; // else it is only there for the mesh that stands on it, if one does
 };
 
 // A place on a bone that the game can use.
@@ -47,7 +48,7 @@ struct SceneMorph {
 
 struct SceneMesh {
     std::string name;
-    int place = -1; // the bone that an unskinned mesh stands on, unless vertices are skinned to it
+    int place = -1; // the bone that an unskinned mesh stands on
     std::vector<std::string> materials;
     std::vector<Vector> positions;                 // in the model
     std::vector<std::vector<SceneWeight>> weights; // of each vertex; may be empty without skin
@@ -91,6 +92,9 @@ struct Scene {
 
     int FindBone(std::string_view name) const; // -1 for none
 };
+
+// Replaces what no document can hold: numbers that are none, and a second take of the same name.
+void RepairScene(Scene& scene);
 
 // Z is up in the document. Bones have the scale 1 at rest: what they are scaled by is in their places. Names that
 // nodes can't have become others. Meshes and takes come along when the load mode (MODELDOC_LOAD_MESHES and so on) says

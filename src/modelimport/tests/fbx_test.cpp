@@ -184,6 +184,8 @@ TEST(Fbx, TakesLastAsLongAsTheyMove) {
         "open",
         {{"LocalStart", std::to_string(FbxText::GetTicks(2))}, {"LocalStop", std::to_string(FbxText::GetTicks(4))}});
     text.AddCurve(40, 30, 2, "Lcl Translation", "X", {{50, 1}, {60, 2}});
+    text.AddTake(50, "ends before it begins", {{"LocalStart", std::to_string(FbxText::GetTicks(5))}});
+    text.AddCurve(60, 50, 1, "Lcl Translation", "Z", {{5, 0}, {15, 10}});
     const struct {
         const char* mode;
         float rate;
@@ -193,9 +195,10 @@ TEST(Fbx, TakesLastAsLongAsTheyMove) {
         text.settings = "P: \"CustomFrameRate\", \"\", \"\", \"\",12\n";
         if (*c.mode) text.settings += std::string("P: \"TimeMode\", \"\", \"\", \"\",") + c.mode + '\n';
         const Scene scene = ReadScene(text.GetText());
-        ASSERT_EQ(scene.takes.size(), 2);
+        ASSERT_EQ(scene.takes.size(), 3);
         EXPECT_NEAR(scene.takes[0].frameRate, c.rate, 0.001f);
         EXPECT_EQ(scene.takes[0].frames.size(), c.frames) << c.mode;
+        EXPECT_EQ(scene.takes[2].frames.size(), c.frames) << c.mode;
         EXPECT_EQ(scene.takes[1].frames[0][1].position.x, 1); // as its first key, which comes later
     }
 }

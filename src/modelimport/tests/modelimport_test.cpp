@@ -7,6 +7,7 @@
 #include "modeldoc/animation/morphs.h"
 #include "modeldoc/gamedata/attachments.h"
 #include "modeldoc/meshnodes/meshes.h"
+#include "modeldoc/meshnodes/meshfiles.h"
 #include "modeldoc/meshnodes/skeletons.h"
 #include "modeldoc/tests/testdocument.h"
 #include "morv0/files.h"
@@ -302,6 +303,35 @@ TEST_F(ModelImport, FormatsGiveTheSameModel) {
     }
 }
 
+TEST_F(ModelImport, MeshesHangOnBonesOfOtherMeshes) {
+    const TestWorkspace workspace = MakeWorkspace();
+    std::string text = kFbx;
+    const size_t geometry = text.find("\tGeometry: 1"), end = text.find("\tModel: 2");
+    text = ReplaceText(
+        text, "\tModel: 2", ReplaceText(text.substr(geometry, end - geometry), ": 1,", ": 20,") + "\tModel: 2");
+    workspace.Write("content/village/models/hat.fbx",
+                    ReplaceText(text, "\tC: \"OO\",1,2\n", "\tC: \"OO\",1,2\n\tC: \"OO\",20,4\n"));
+    for (const bool isSkinned : {false, true}) {
+        CModelDoc document;
+        auto* file = document.Create<CModelDocRenderMeshFile>("hat");
+        file->SetFileName("models/hat.fbx");
+        document.Create<CModelDocRenderMeshMarkup>("", file)->Set(&CModelDocRenderMeshMarkup::m_bSkinParentedTransforms,
+                                                                  isSkinned);
+        ModelDocCompileExpansion out;
+        CModelDocErrorList errors;
+        out.m_pErrors = &errors;
+        ASSERT_EQ(file->PrepareCompile(GetMeshFileLoader(), out), MODELDOC_COMPILE_PRODUCED);
+        EXPECT_TRUE(errors.m_Warnings.empty());
+        EXPECT_EQ(GatherSkeleton(document).Count(), 2);
+        const CPolygonMeshData& mesh = *out.m_Nodes.at(0)->GetMeshData();
+        int onArm = 0; // with their whole weight
+        const auto weights = GetBoneWeights(mesh);
+        for (const BoneWeight_t& weight : weights[0])
+            onArm += weight.weight == 1 && mesh.GetString(weight.bone) == std::string("arm_L");
+        EXPECT_EQ(onArm, isSkinned ? 5 : 1);
+    }
+}
+
 TEST_F(ModelImport, ElementFilesHaveAttachmentsAndFurtherTextureCoordinates) {
     const TestWorkspace workspace = MakeWorkspace();
     CModelDocErrorList errors;
@@ -457,6 +487,46 @@ TEST_F(ModelImport, AnimationsHaveALength) {
 
     Scene scene;
     for (int i = 0; i < 4; ++i) EXPECT_TRUE(AddTake(scene, "an hour", 30, 3600));
+    scene.morphControls.resize(10'000);
+    EXPECT_FALSE(AddTake(scene, "an hour for each of these", 30, 3600));
+}
+
+TEST_F(ModelImport, NumbersThatAreNoneAreReplaced) {
+    const TestWorkspace workspace = MakeWorkspace();
+    std::string text = kSmd;
+    for (const auto& [good, bad] : {std::pair{"time 2\n1 0 0 9", "time 2\n1 0 0 nan"},
+                                    {"0 0 0 0 0 0 1 0 0 2 0 0.25 1 0.75", "0 nan 0 0 nan 0 1 0 0 2 0 0.25 1 inf"},
+                                    {"1 10 10 0 0 0 1 1 1\nm", "1 10 10 0 0 0 1 -nan(ind) 1\nm"}})
+        text = ReplaceText(text, good, bad);
+    workspace.Write("content/village/models/square.smd", text);
+    CModelDocErrorList errors;
+    const CModelDocCompileSource source(
+        GetMeshFileLoader(), "models/square.smd", MODELDOC_LOAD_MESHES | MODELDOC_LOAD_ANIMATIONS, &errors);
+    ASSERT_TRUE(source.GetDocument());
+    EXPECT_EQ(errors.m_Warnings.Count(), 2); // one for the mesh, and one for its animation
+    const CModelDocNode& root = *source.GetDocument()->GetRootNode();
+    const CPolygonMeshData& mesh = *root.GetChildrenOfType<CModelDocMesh>(ModelDocDepth::All)[0]->GetMeshData();
+    EXPECT_EQ(mesh.m_Faces.Count(), 2);
+    EXPECT_EQ(ComputePositionBounds(mesh).maxs, Vector(10, 10, 0));
+    const CMeshStreamSet& corners = mesh.m_FaceVertices.m_Streams;
+    for (const Vector& normal : corners.GetStream(corners.FindStreamByName("normal")).GetValues<Vector>())
+        EXPECT_NEAR(normal.Length(), 1, 1e-3f);
+    for (const Vector2D& texCoord : corners.GetStream(corners.FindStreamByName("texcoord$0")).GetValues<Vector2D>())
+        EXPECT_TRUE(std::isfinite(texCoord.x));
+    for (const auto& slot : GetBoneWeights(mesh))
+        for (const BoneWeight_t& weight : slot) EXPECT_TRUE(std::isfinite(weight.weight));
+    const CAnimFrameData& frames = root.GetChildrenOfType<CModelDocAnim>(ModelDocDepth::All)[0]->m_Frames;
+    const CAnimFrameStream& arm = frames.GetStream(frames.FindStream("arm_L", MeshStreamType::Transform));
+    EXPECT_EQ(arm.GetFrame<CTransform>(2), arm.GetFrame<CTransform>(1));
+}
+
+TEST_F(ModelImport, OfTwoAnimationsOfOneNameTheFirstCounts) {
+    Scene scene;
+    for (const char* name : {"Walk 1", "walk_1", "run"}) scene.takes.push_back({name, 30, {}, {}});
+    RepairScene(scene);
+    ASSERT_EQ(scene.takes.size(), 2);
+    EXPECT_EQ(scene.takes[0].name, "Walk 1");
+    EXPECT_EQ(scene.warnings.size(), 1);
 }
 
 TEST_F(ModelImport, WhatCantBeReadIsAnErrorWithTheFile) {
