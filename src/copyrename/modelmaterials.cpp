@@ -66,13 +66,11 @@ std::string GetReplacedName(const KeyValues3& remap) {
     return names.empty() ? "" : names.front();
 }
 
-// With a model, those that lead to files alone.
-void AddRemaps(const KeyValues3& node, CCopyRename_Base* model, MaterialRemapSet& out) {
+void AddRemaps(const KeyValues3& node, MaterialRemapSet& out) {
     const KeyValues3* remaps = node.FindMember("remaps");
     for (int i = 0; remaps && i < remaps->GetArrayElementCount(); ++i) {
         const KeyValues3& remap = *remaps->GetArrayElement(i);
-        const char* to = remap.GetMemberString("to");
-        if (!model || model->FindAsset(to)) out.AddRemapPair(GetReplacedName(remap), to);
+        out.AddRemapPair(GetReplacedName(remap), remap.GetMemberString("to"));
     }
 }
 
@@ -80,7 +78,7 @@ void AddRemaps(const KeyValues3& node, CCopyRename_Base* model, MaterialRemapSet
 void CollectMaterialRemaps(CCopyRename_Base& model, const KeyValues3& node, bool isDisabled, MaterialRemapSet& out) {
     VisitChildren(node, isDisabled, [&](const KeyValues3& child, bool isChildDisabled) {
         if (isChildDisabled || IsMesh(child) || IsAppendFile(child)) return;
-        if (IsClass(child, {"ReplaceMeshMaterials"})) AddRemaps(child, &model, out);
+        if (IsClass(child, {"ReplaceMeshMaterials"})) AddRemaps(child, out);
         const char* material = child.GetMemberString("material_name");
         if (IsClass(child, {"Assign Material to Faces"}) && *material && model.FindAsset(material)) {
             if (child.GetMemberBool("assign_to_all_faces"))
@@ -98,7 +96,7 @@ void ReadMaterialGroups(const KeyValues3& node, bool isDisabled, MaterialRemapSe
         if (IsClass(child, {"MaterialGroup", "Prefab"})) return;
         if (!IsClass(child, {"DefaultMaterialGroup"})) return ReadMaterialGroups(child, isChildDisabled, out);
         if (isChildDisabled) return;
-        AddRemaps(child, nullptr, out);
+        AddRemaps(child, out);
         if (child.GetMemberBool("use_global_default"))
             out.assignToAll = child.GetMemberString("global_default_material");
     });
@@ -174,9 +172,14 @@ private:
         if (!scene) return;
         for (const SceneMaterial_t& material : *scene->GetMaterialList()) {
             MeshMaterial found = Find(material.meshName, searchPath);
-            const std::string* replaced = remaps.Map(found.names);
-            if (replaced) NoteName(found), found = Find(*replaced, searchPath);
-            const bool isNamedInDocument = replaced && IsSameAssetName(found.file, *replaced);
+            bool isNamedInDocument = false;
+            if (const std::string* replacement = remaps.Map(found.names)) {
+                const MeshMaterial replaced = Find(*replacement, searchPath);
+                if (replaced.hasFile || m_Model.FindAsset(*replacement)) {
+                    NoteName(found), found = replaced;
+                    isNamedInDocument = IsSameAssetName(found.file, *replacement);
+                }
+            }
             if (found.names.empty()) found.file = material.name; // it stands for a name that no file can have
             const std::string name = found.names.empty() ? ""
                                      : found.hasFile     ? found.names.back()
@@ -212,7 +215,9 @@ private:
             if (!known) return;
             for (MeshMaterial_t material : known->materials) {
                 material.isOptional |= isPrefabDisabled || remaps.partialAssign;
-                if (!material.isNamedInDocument && !remaps.Map(material.names)) AddMaterial(material);
+                const std::string* replacement = remaps.Map(material.names);
+                if (!material.isNamedInDocument && !(replacement && m_Model.FindAsset(*replacement)))
+                    AddMaterial(material);
             }
         });
     }
@@ -266,11 +271,12 @@ template <class Visit> void EditNodesBelow(KeyValues3& node, const Visit& visit)
     }
 }
 
-// The first node of the class below this one, or null.
+// The first enabled node of the class below this one, or null.
 KeyValues3* FindNode(KeyValues3& node, TextView nodeClass) {
     KeyValues3* children = node.FindMember("children");
     for (int i = 0; children && i < children->GetArrayElementCount(); ++i) {
         KeyValues3& child = *children->GetArrayElement(i);
+        if (child.GetMemberBool("disabled")) continue;
         if (IsClass(child, {nodeClass})) return &child;
         if (KeyValues3* found = FindNode(child, nodeClass)) return found;
     }
@@ -281,6 +287,17 @@ KeyValues3& AddNode(KeyValues3& parent, TextView nodeClass) {
     KeyValues3& node = *parent.FindOrCreateMember("children")->ArrayAddToTail();
     node.SetMemberString("_class", nodeClass);
     return node;
+}
+
+// The node that lists the groups. Those of a disabled list have no effect, and must not get one now.
+KeyValues3& EnableGroupList(KeyValues3& root) {
+    EditNodesBelow(root, [](KeyValues3& list) {
+        if (!IsClass(list, {"MaterialGroupList"}) || !list.GetMemberBool("disabled")) return;
+        list.SetMemberBool("disabled", false);
+        EditNodesBelow(list, [](KeyValues3& group) { group.SetMemberBool("disabled", true); });
+    });
+    KeyValues3* list = FindNode(root, "MaterialGroupList"); // left out of files while it is empty
+    return list ? *list : AddNode(root, "MaterialGroupList");
 }
 
 void AddRemap(KeyValues3& group, const CUtlString& from, const CUtlString& to, bool replace) {
@@ -351,7 +368,7 @@ struct RenamedMaterial {
 
 void RepeatRemaps(KeyValues3& node, const std::vector<RenamedMaterial>& renamed) {
     MaterialRemapSet known;
-    AddRemaps(node, nullptr, known);
+    AddRemaps(node, known);
     // The old names stay, since other meshes may have them. After a move back, one of them is the new name.
     for (const RenamedMaterial& material : renamed)
         if (const std::string* to = known.Map(material.names); to && !IsSameAssetName(*to, material.names.front()))
@@ -411,7 +428,7 @@ static void ReplaceBelowMeshes(KeyValues3& root, const MeshMaterial_t& material,
     EditNodesBelow(root, [&](KeyValues3& node) {
         if (IsClass(node, {"MaterialGroup"})) {
             MaterialRemapSet known;
-            AddRemaps(node, nullptr, known);
+            AddRemaps(node, known);
             if (const std::string* to = known.Map(material.names)) AddRemap(node, shown, *to, false);
         }
         if (!IsMesh(node) || std::ranges::find(material.meshes, mesh++) == material.meshes.end()) return;
@@ -437,18 +454,10 @@ void NameFileMeshMaterials(CReferenceVisitor& visit, KeyValues3& document,
     KeyValues3* root = document.FindMember("rootNode");
     if (note.empty() || !root) return;
 
-    KeyValues3* list = FindNode(*root, "MaterialGroupList"); // left out of files while it is empty
-    if (!list) list = &AddNode(*root, "MaterialGroupList");
-    if (list->GetMemberBool("disabled")) list->SetMemberBool("disabled", false);
+    KeyValues3& list = EnableGroupList(*root);
     KeyValues3* group = FindNode(*root, "DefaultMaterialGroup");
-    // What a disabled one says about the materials had no effect, and must not get one now.
-    const bool wasDisabled = group && group->GetMemberBool("disabled");
-    if (wasDisabled) {
-        group->SetMemberBool("disabled", false);
-        if (group->GetMemberBool("use_global_default")) group->SetMemberBool("use_global_default", false);
-    }
     if (!group) {
-        group = &AddNode(*list, "DefaultMaterialGroup");
+        group = &AddNode(list, "DefaultMaterialGroup");
         group->SetMemberString("note", note);
         visit.m_Report.Append("<font color = yellow>&nbsp;&nbsp;&nbsp;&nbsp;Adding DefaultMaterialGroup.<br></font>\n");
     }
@@ -462,7 +471,7 @@ void NameFileMeshMaterials(CReferenceVisitor& visit, KeyValues3& document,
             if (isMoved) ReplaceBelowMeshes(*root, material, shown);
             continue;
         }
-        AddRemap(*group, material.name, shown, wasDisabled);
-        if (!material.alternateName.empty() && isMoved) AddRemap(*group, material.alternateName, shown, wasDisabled);
+        AddRemap(*group, material.name, shown, false);
+        if (!material.alternateName.empty() && isMoved) AddRemap(*group, material.alternateName, shown, false);
     }
 }

@@ -101,13 +101,24 @@ TEST(Model, LeadsToMovedFiles) {
               { _class = "ReplaceMeshMaterials" remaps = [ { from = "red.kmat" to = "skin/body.kmat" } ] } ] } ] },
             { _class = "MaterialGroupList" children = [ { _class = "DefaultMaterialGroup"
               remaps = [ { from = "body.kmat" to = "skin/body.kmat" } ] } ] })"},
-        // Nothing of what a disabled group says may come into effect.
+        // What a disabled group says stays without effect.
         {R"({ _class = "RenderMeshList" children = [ { _class = "RenderMeshFile" filename = "c.smd" } ] },
             { _class = "MaterialGroupList" children = [ { _class = "DefaultMaterialGroup" disabled = true
               use_global_default = true remaps = [ { from = "body.kmat" to = "red.kmat" } ] } ] })",
          R"({ _class = "RenderMeshList" children = [ { _class = "RenderMeshFile" filename = "c.smd" } ] },
-            { _class = "MaterialGroupList" children = [ { _class = "DefaultMaterialGroup" disabled = false
-              use_global_default = false remaps = [ { from = "body.kmat" to = "skin/body.kmat" } ] } ] })"},
+            { _class = "MaterialGroupList" children = [ { _class = "DefaultMaterialGroup" disabled = true
+              use_global_default = true remaps = [ { from = "body.kmat" to = "red.kmat" } ] },
+              { _class = "DefaultMaterialGroup"
+                note = "Automatically generated when renaming material body.kmat to skin/body.kmat"
+                remaps = [ { from = "body.kmat" to = "skin/body.kmat" } ] } ] })"},
+        {R"({ _class = "RenderMeshList" children = [ { _class = "RenderMeshFile" filename = "c.smd" } ] },
+            { _class = "MaterialGroupList" disabled = true children = [ { _class = "MaterialGroup" name = "old" } ] })",
+         R"({ _class = "RenderMeshList" children = [ { _class = "RenderMeshFile" filename = "c.smd" } ] },
+            { _class = "MaterialGroupList" disabled = false children = [
+              { _class = "MaterialGroup" name = "old" disabled = true },
+              { _class = "DefaultMaterialGroup"
+                note = "Automatically generated when renaming material body.kmat to skin/body.kmat"
+                remaps = [ { from = "body.kmat" to = "skin/body.kmat" } ] } ] })"},
     };
     for (const auto& [before, after] : kCases) {
         const TestWorkspace workspace{{"content/village/a.kmdl", Model(before)},

@@ -3,12 +3,12 @@
 
 #include "copyrename/loadcontext.h"
 
-#include <initializer_list>
 #include <utility>
+#include <vector>
 
 // A request for pairs of old and new names in the mod "village". The files themselves stay where they are.
 inline CopyRenameRequest_t MoveFiles(const CCopyRename_LoadContext& context,
-                                     std::initializer_list<std::pair<const char*, const char*>> files,
+                                     const std::vector<std::pair<const char*, const char*>>& files,
                                      bool execute = true) {
     constexpr char kFolder[] = "c:/content/village/";
     CopyRenameRequest_t request;

@@ -167,7 +167,7 @@ public:
     MaterialFilter(const CModelDoc& document, const CUtlString& property) : m_Property(property) {
         const CModelDocNode* list = document.FindSingletonNode("MaterialGroupList");
         if (!list) return;
-        const auto groups = list->GetChildrenOfType<CModelDocBaseMaterialRemap>(ModelDocDepth::All);
+        const auto groups = list->GetChildrenOfType<CModelDocBaseMaterialRemap>(ModelDocDepth::All, FIND_ENABLED);
         if (!groups.empty()) m_Remaps = groups[0]->m_Remaps;
     }
     bool Accepts(const char* name, const CUtlString& searchPath) {

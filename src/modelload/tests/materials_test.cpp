@@ -65,8 +65,11 @@ public:
         if (nodes.empty() || Chance(30))
             nodes += R"({ _class = "RenderPrimitiveBox" name = "box" material_name = ")" + Pick(kFiles) + "\" }, ";
         nodes = R"({ _class = "RenderMeshList" children = [ )" + nodes + "] }, ";
-        nodes += R"({ _class = "MaterialGroupList" children = [ )";
-        if (Chance(50)) nodes += R"({ _class = "DefaultMaterialGroup" remaps = [ )" + MakeRemaps() + "] }, ";
+        nodes += std::string(R"({ _class = "MaterialGroupList" disabled = )") + (Chance(10) ? "true" : "false") +
+                 " children = [ ";
+        if (Chance(50))
+            nodes += std::string(R"({ _class = "DefaultMaterialGroup" disabled = )") + (Chance(30) ? "true" : "false") +
+                     " remaps = [ " + MakeRemaps() + "] }, ";
         for (const char* skin : {"summer", "winter"})
             if (Chance(50))
                 nodes += std::string(R"({ _class = "MaterialGroup" name = ")") + skin + "\" remaps = [ " +
@@ -119,7 +122,8 @@ private:
 };
 
 // By default and in both skins, for each part of each mesh. What has no file is left out of the names.
-std::string DescribeLook(const TestWorkspace& workspace, const char* from = "", const char* to = "") {
+using Moves = std::vector<std::pair<const char*, const char*>>;
+std::string DescribeLook(const TestWorkspace& workspace, const Moves& moves = {}) {
     CModelDoc document;
     CUtlString error;
     EXPECT_TRUE(document.LoadFromText(workspace.Read("content/village/a.kmdl"), &error)) << error;
@@ -132,9 +136,11 @@ std::string DescribeLook(const TestWorkspace& workspace, const char* from = "", 
         for (const CMaterialDrawDescriptor& draw : mesh.m_pMesh->m_sceneObjects[0].m_drawCalls) {
             for (int group = 0; group < model.m_MaterialGroups.Count(); ++group) {
                 const CModel::Material shown = model.GetMaterialGroupMaterial(group, draw.m_material);
-                const std::string name = shown ? shown.GetName() : "";
-                look += !g_pFullFileSystem->FileExists(name.c_str(), "CONTENT") ? "-" : name == from ? to : name;
-                look += ' ';
+                std::string name = shown ? shown.GetName() : "";
+                if (!g_pFullFileSystem->FileExists(name.c_str(), "CONTENT")) name = "-";
+                for (const auto& [from, to] : moves)
+                    if (name == from) name = to;
+                look += name + ' ';
             }
             look += '\n';
         }
@@ -161,7 +167,7 @@ TEST_F(Materials, AreReplacedByDefaultInSkinsAndBelowTheMesh) {
               "village/bricks.kmat green.kmat \n");
 }
 
-TEST_F(Materials, StayOnTheModelWhenAFileMoves) {
+TEST_F(Materials, StayOnTheModelWhenFilesMove) {
     constexpr int kModels = 150;
     for (int seed = 0; seed < kModels; ++seed) {
         ModelMaker maker(seed);
@@ -176,20 +182,26 @@ TEST_F(Materials, StayOnTheModelWhenAFileMoves) {
             }
         if (files.empty()) continue;
         workspace.Reopen();
-        const char* const moved = files[size_t(seed) % files.size()];
+        Moves moves;
+        constexpr const char* kTo[] = {"planks.kmat", "b/boards.kmat", "b/beams.kmat"};
+        const size_t moveCount = maker.Chance(40) ? std::size(kTo) : 1;
+        for (size_t i = 0; i < std::min(moveCount, files.size()); ++i)
+            moves.emplace_back(files[(size_t(seed) + i) % files.size()], kTo[i]);
         const std::string before = workspace.Read("content/village/a.kmdl");
-        const std::string look = DescribeLook(workspace, moved, "planks.kmat");
+        const std::string look = DescribeLook(workspace, moves);
 
         CCopyRename_LoadContext context("a.kmdl"), copies("");
         while (!context.IsLoadingDone()) context.ProcessLoadingMainThread();
         context.FinishLoading();
         copies.CloneHandler(*context.GetRootHandler());
-        const CopyRenameRequest_t request = MoveFiles(copies, {{moved, "planks.kmat"}});
-        std::filesystem::rename(workspace.NativePath(std::string("content/village/") + moved),
-                                workspace.NativePath("content/village/planks.kmat"));
+        const CopyRenameRequest_t request = MoveFiles(copies, moves);
+        std::filesystem::create_directories(workspace.NativePath("content/village/b"));
+        for (const auto& [from, to] : moves)
+            std::filesystem::rename(workspace.NativePath(std::string("content/village/") + from),
+                                    workspace.NativePath(std::string("content/village/") + to));
         EXPECT_TRUE(RewriteReferences(copies, "a.kmdl", request).success);
         EXPECT_EQ(DescribeLook(workspace), look)
-            << seed << ": " << moved << before << workspace.Read("content/village/a.kmdl");
+            << seed << ": " << moves[0].first << before << workspace.Read("content/village/a.kmdl");
     }
 }
 
