@@ -227,6 +227,7 @@ DmElementHandle_t CDataModel::ChangeElementId(DmElementHandle_t handle, const Dm
     RemoveFromIdIndex(handle, element->GetId());
     element->m_Id = id;
     if (const auto waiting = m_Unloaded.find(id); waiting != m_Unloaded.end()) {
+        g_LeftElements.erase(handle);
         m_Elements.Remove(handle);
         element->m_Record = std::move(waiting->second);
         handle = element->GetHandle();
