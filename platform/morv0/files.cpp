@@ -249,8 +249,13 @@ bool SetFileWritable(std::string_view path, bool isWritable) {
     return chmod(native.c_str(), mode & 07777) == 0;
 }
 
-// Files are replaced and removed by their folder. One that isn't there yet is made in the next one above it.
-static int CheckFolder(std::string path) {
+// Files are replaced and removed by their folder. One that isn't there yet is made in the next one above it. The file
+// itself only has a say when it is locked (chattr +i), which holds for the administrator, too.
+static int CheckPlace(std::string path) {
+    struct statx status;
+    if (statx(AT_FDCWD, path.c_str(), AT_SYMLINK_NOFOLLOW, STATX_TYPE, &status) == 0 &&
+        (status.stx_attributes & (STATX_ATTR_IMMUTABLE | STATX_ATTR_APPEND)))
+        return EPERM;
     int code = path.empty() ? 0 : ENOENT;
     while (code == ENOENT && !path.empty()) {
         path.resize(path.rfind('/'));
@@ -261,7 +266,7 @@ static int CheckFolder(std::string path) {
 
 bool CanWriteFile(std::string_view path, std::string* error) {
     const std::string native = FollowLinks(ToNativePath(path));
-    int code = CheckFolder(native);
+    int code = CheckPlace(native);
     struct stat status;
     const uid_t user = geteuid();
     if (code == 0 && user != 0 && stat(native.c_str(), &status) == 0 && user != status.st_uid && !MayWrite(native))
@@ -271,7 +276,7 @@ bool CanWriteFile(std::string_view path, std::string* error) {
 
 bool CanRemoveFile(std::string_view path, std::string* error) {
     const std::string native = ToNativePath(path);
-    const int code = CheckFolder(native);
+    const int code = CheckPlace(native);
     return (code == 0 && !native.empty()) || Failed(error, "remove", path, code);
 }
 

@@ -3,6 +3,9 @@
 #include "temp_folder.h"
 
 #include <csignal>
+#include <fcntl.h>
+#include <linux/fs.h>
+#include <sys/ioctl.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -167,6 +170,18 @@ TEST_F(Files, RightsAreKnownBeforehand) {
         EXPECT_EQ(seteuid(user), 0);
     }
     allow("locked", 0755);
+}
+
+// What `chattr` sets. Only the administrator may, and not on every disk.
+TEST_F(Files, LockedFilesAreKnownBeforehand) {
+    workspace.Put("a", "");
+    const int file = open((workspace.path + "/a").c_str(), O_RDONLY | O_CLOEXEC);
+    for (const int lock : {FS_IMMUTABLE_FL, FS_APPEND_FL, 0}) {
+        if (ioctl(file, FS_IOC_SETFLAGS, &lock) != 0) break;
+        EXPECT_EQ(CanWriteFile("c:/a"), lock == 0);
+        EXPECT_EQ(CanRemoveFile("c:/a"), lock == 0);
+    }
+    close(file);
 }
 
 // Archives and version control can bring links along.
