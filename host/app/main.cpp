@@ -10,6 +10,7 @@
 #include "standin/host.h"
 #include "standin/p4.h"
 
+#include <csignal>
 #include <cstdio>
 #include <filesystem>
 #include <QApplication>
@@ -22,6 +23,8 @@ static int Fail(const std::string& problem) {
 }
 
 int main(int argc, char** argv) {
+    // Whoever reads the log may leave in the middle of a move: `… 2>&1 | head`.
+    std::signal(SIGPIPE, SIG_IGN);
     const Command command = ParseCommand({argv + 1, argv + argc});
     if (!command.error.empty()) {
         std::fprintf(stderr, "shiftwell-host: %s (see --help)\n", command.error.c_str());

@@ -6,6 +6,7 @@
 #include "copyrename/progress_paint.h"
 
 #include <poll.h>
+#include <signal.h>
 #include <sys/eventfd.h>
 #include <unistd.h>
 #include <xcb/xcb.h>
@@ -205,6 +206,11 @@ CProgressThread::Window::~Window() {
 }
 
 void CProgressThread::Window::Run() {
+    // A display that goes away closes this window, and must not end the program in the middle of its work.
+    sigset_t brokenPipe;
+    sigemptyset(&brokenPipe);
+    sigaddset(&brokenPipe, SIGPIPE);
+    pthread_sigmask(SIG_BLOCK, &brokenPipe, nullptr);
     QImage image(GetWidth(), GetHeight(), QImage::Format_RGB32);
     while (!quit && window->IsOpen()) {
         bool isExposed = false;

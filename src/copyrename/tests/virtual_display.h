@@ -44,9 +44,10 @@ private:
             m_nProcess = 0;
         posix_spawn_file_actions_destroy(&actions);
         close(pipeEnds[1]);
-        char number[16]{};
-        if (m_nProcess && read(pipeEnds[0], number, sizeof(number) - 1) > 0)
-            setenv("DISPLAY", (":" + std::to_string(atoi(number))).c_str(), 1);
+        // The server writes the end of the line by itself, and gives up when nobody reads that.
+        std::string number;
+        for (char letter; m_nProcess && read(pipeEnds[0], &letter, 1) == 1 && letter != '\n';) number += letter;
+        if (!number.empty()) setenv("DISPLAY", (":" + number).c_str(), 1);
         close(pipeEnds[0]);
     }
     void Stop() {
