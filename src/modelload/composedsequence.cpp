@@ -25,22 +25,27 @@ static AxisPlace_t FindPlace(const SequenceAxis_t& axis, float value) {
     return {to - 1, to, (value - values[to - 1]) / (values[to] - values[to - 1])};
 }
 
-static void RecordPart(const SequencePart_t& part, CAnimationBucket& bucket, float cycle) {
-    if (!part.m_bIsSequence) return bucket.FetchCycle(part.m_nNumber, cycle);
-    bucket.Begin(part.m_bIsDifference);
+static void RecordPart(const SequencePart_t& part, CAnimationBucket& bucket, const CAnimationBucket& below,
+                       float cycle) {
+    if (part.m_nKind == SequencePart_t::CLIP) return bucket.FetchCycle(part.m_nNumber, cycle);
+    const bool isDifference = part.m_nKind == SequencePart_t::DIFFERENCE;
+    bucket.Begin(isDifference || below.IsDifference());
+    bucket.Copy(below);
+    if (isDifference) bucket.Subtract(below, 0); // nothing is changed yet
     bucket.CallSequence(part.m_nNumber, cycle, 1);
+    if (part.m_nKind == SequencePart_t::CHANGE) bucket.Subtract(below, 0);
 }
 
-void CComposedSequence::RecordParts(CAnimationBucket& bucket, float cycle) const {
+void CComposedSequence::RecordParts(CAnimationBucket& bucket, const CAnimationBucket& below, float cycle) const {
     const CBoneSetup& setup = bucket.GetOwner();
     const AxisPlace_t row = FindPlace(m_Parts.m_Rows, setup.GetPoseParameter(m_Parts.m_Rows.m_nParameter));
     const AxisPlace_t column = FindPlace(m_Parts.m_Columns, setup.GetPoseParameter(m_Parts.m_Columns.m_nParameter));
     const auto fetchRow = [&](CAnimationBucket& target, int number) {
         const int first = number * m_Parts.m_Columns.m_Values.Count();
-        RecordPart(m_Parts.m_Parts[first + column.from], target, cycle);
+        RecordPart(m_Parts.m_Parts[first + column.from], target, below, cycle);
         if (column.share <= 0) return;
         CAnimationBucket other(bucket.GetOwner());
-        RecordPart(m_Parts.m_Parts[first + column.to], other, cycle);
+        RecordPart(m_Parts.m_Parts[first + column.to], other, below, cycle);
         target.Slerp(other, 0, column.share);
     };
     fetchRow(bucket, row.from);
@@ -78,6 +83,15 @@ void CComposedSequence::RecordLayer(const SequenceLayer_t& layer, CAnimationBuck
             layer.m_nSequence, (place - layer.m_flStart) / (layer.m_flEnd - layer.m_flStart), layerWeight);
 }
 
+// Where they are now, if they are anywhere.
+static bool LockLimbs(std::span<const SequenceIKLock_t> locks, CAnimationBucket& bucket, float weight) {
+    if (locks.empty() || bucket.IsDifference()) return false;
+    for (const SequenceIKLock_t& lock : locks)
+        bucket.IKLockInPlace(
+            lock.m_nBone, lock.m_flWeight * weight, lock.m_flRotationWeight * weight, lock.m_bPositiveAxis);
+    return true;
+}
+
 void CComposedSequence::Record(CAnimationBucket& bucket, float cycle, float weight) const {
     const std::vector<BoneSetupOp_t>& operations = bucket.GetOwner().GetOperations();
     const bool isPart = !operations.empty() && operations.back().m_nDepth > 0; // the last one calls this sequence
@@ -86,24 +100,32 @@ void CComposedSequence::Record(CAnimationBucket& bucket, float cycle, float weig
         const float loops = bucket.GetOwner().GetSetupParameter() / GetDuration();
         cycle = loops - std::floor(loops);
     }
-    for (const SequenceIKLock_t& lock : m_Parts.m_IKLocks)
-        bucket.IKLockInPlace(
-            lock.m_nBone, lock.m_flWeight * weight, lock.m_flRotationWeight * weight, lock.m_bPositiveAxis);
+    if (!LockLimbs(m_Parts.m_IKLocks, bucket, weight)) return RecordAll(bucket, cycle, weight, isPart);
+    // Layers may have locks of their own, which end earlier.
+    CAnimationBucket unlocked(bucket.GetOwner());
+    unlocked.Begin(false);
+    unlocked.Copy(bucket);
+    RecordAll(unlocked, cycle, weight, isPart);
+    bucket.Copy(unlocked);
+    bucket.IKRestoreAll();
+}
 
+void CComposedSequence::RecordAll(CAnimationBucket& bucket, float cycle, float weight, bool isPart) const {
     if (!m_Parts.m_Parts.empty()) {
         CAnimationBucket own(bucket.GetOwner());
-        RecordParts(own, cycle);
+        RecordParts(own, bucket, cycle);
         for (const SequenceLayer_t& layer : m_Parts.m_Layers)
             if (layer.m_bLocal) RecordLayer(layer, own, cycle, 1);
+        const bool hasLocks = LockLimbs(m_Parts.m_CommonLocks, bucket, weight);
         switch (m_Parts.m_nMode) {
         case SequenceParts_t::BLEND: bucket.Slerp(own, m_Parts.m_nWeightList, weight); break;
         case SequenceParts_t::ADD: bucket.Add(own, m_Parts.m_nWeightList, weight); break;
         case SequenceParts_t::WORLD_SPACE: bucket.Worldspace(own, m_Parts.m_nWeightList, weight); break;
         }
+        if (hasLocks) bucket.IKRestoreAll();
     }
     for (const SequenceLayer_t& layer : m_Parts.m_Layers)
         if (!layer.m_bLocal || m_Parts.m_Parts.empty()) RecordLayer(layer, bucket, cycle, weight);
     if (!isPart)
         for (const int sequence : m_Parts.m_AutoLayers) bucket.CallSequence(sequence, cycle, weight);
-    if (!m_Parts.m_IKLocks.empty()) bucket.IKRestoreAll();
 }

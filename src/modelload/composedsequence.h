@@ -28,14 +28,19 @@ struct SequenceIKLock_t {
 };
 
 struct SequencePart_t {
-    int m_nNumber = -1;         // of one of the model's clips,
-    bool m_bIsSequence = false; // or of a sequence, which plays with all that belongs to it
-    bool m_bIsDifference = false;
+    enum Kind {
+        CLIP,       // frames, as they are
+        SEQUENCE,   // what a sequence makes of what plays already, with all that belongs to it
+        CHANGE,     // only how that differs from what plays already
+        DIFFERENCE, // a sequence whose frames are differences, though it isn't marked as one
+    } m_nKind = CLIP;
+    int m_nNumber = -1; // of the clip or sequence in the model
 };
 
 struct SequenceParts_t {
     // Row by row. Without any, only the layers play.
     CUtlVector<SequencePart_t> m_Parts{};
+    bool m_bHasFrames = false; // else it only changes what plays already
     SequenceAxis_t m_Rows{}, m_Columns{};
 
     enum Mode { BLEND, ADD, WORLD_SPACE } m_nMode = BLEND; // how it is put on what plays already
@@ -48,11 +53,12 @@ struct SequenceParts_t {
     float m_flLayerOffset = 0;      // ranges of layers within the cycle count from so much before it
     CUtlVector<int> m_AutoLayers{}; // sequences that play on everything, unless it is part of something else
     CUtlVector<SequenceIKLock_t> m_IKLocks{};
+    CUtlVector<SequenceIKLock_t> m_CommonLocks{}; // of all parts, so that their limbs also stay between two of them
 
     // A clip whose frames are all that it shows, but for how it is put on others.
     bool HasOnlyClip() const {
-        return m_Parts.Count() == 1 && !m_Parts[0].m_bIsSequence && m_nCycle == AS_PLAYED && m_Layers.empty() &&
-               m_IKLocks.empty();
+        return m_Parts.Count() == 1 && m_Parts[0].m_nKind == SequencePart_t::CLIP && m_nCycle == AS_PLAYED &&
+               m_Layers.empty() && m_IKLocks.empty();
     }
     bool IsOneClip() const { // which plays as it is
         return HasOnlyClip() && m_nMode == BLEND && m_nWeightList == 0 && m_AutoLayers.empty();
@@ -66,7 +72,8 @@ public:
     void Record(CAnimationBucket& bucket, float cycle, float weight) const override;
 
 private:
-    void RecordParts(CAnimationBucket& bucket, float cycle) const;
+    void RecordAll(CAnimationBucket& bucket, float cycle, float weight, bool isPart) const;
+    void RecordParts(CAnimationBucket& bucket, const CAnimationBucket& below, float cycle) const;
     void RecordLayer(const SequenceLayer_t& layer, CAnimationBucket& bucket, float cycle, float weight) const;
 
     const SequenceParts_t m_Parts;

@@ -183,7 +183,8 @@ private:
                                              markup->m_nTailFrame + moved,
                                              markup->m_nEndFrame + moved});
         }
-        m_Parts[sequence].m_Parts = {{data.m_Clips.AddToTail(clip)}};
+        m_Parts[sequence].m_Parts = {{SequencePart_t::CLIP, data.m_Clips.AddToTail(clip)}};
+        m_Parts[sequence].m_bHasFrames = true;
     }
 
     static SequenceInfo_t GetInfo(const Animation& animation, int frameCount, float frameRate, int loopStart) {
@@ -273,11 +274,37 @@ private:
             }
             if (parts.m_Parts.empty() || hasAllEvents)
                 for (const SequenceEvent_t& event : part.m_Events) info.m_Events.push_back(event);
-            // Its own weight list, and that it is a difference, count where it plays alone.
-            const bool isClip = m_Parts[blended].HasOnlyClip();
-            const bool isDifference = m_Parts[blended].m_nMode == SequenceParts_t::ADD;
-            parts.m_Parts.push_back(isClip ? m_Parts[blended].m_Parts[0] : SequencePart_t{blended, true, isDifference});
+            parts.m_Parts.push_back(m_Parts[blended].HasOnlyClip()
+                                        ? m_Parts[blended].m_Parts[0]
+                                        : SequencePart_t{GetKind(m_Parts[blended], animation.m_bDelta), blended});
+            parts.m_bHasFrames |= m_Parts[blended].m_bHasFrames;
         }
+        parts.m_CommonLocks = GetCommonLocks(parts.m_Parts);
+    }
+
+    // Its own weight list, and that it is a difference, count where it plays alone.
+    static SequencePart_t::Kind GetKind(const SequenceParts_t& blended, bool isInDifference) {
+        if (!blended.m_bHasFrames) return isInDifference ? SequencePart_t::CHANGE : SequencePart_t::SEQUENCE;
+        if (blended.m_nMode == SequenceParts_t::ADD) return SequencePart_t::CHANGE;
+        return isInDifference ? SequencePart_t::DIFFERENCE : SequencePart_t::SEQUENCE;
+    }
+
+    // Of all parts of a blend, each bone once.
+    CUtlVector<SequenceIKLock_t> GetCommonLocks(std::span<const SequencePart_t> parts) const {
+        const auto has = [](const CUtlVector<SequenceIKLock_t>& locks, const SequenceIKLock_t& lock) {
+            return std::ranges::find(locks, lock.m_nBone, &SequenceIKLock_t::m_nBone) != locks.end();
+        };
+        CUtlVector<SequenceIKLock_t> common;
+        for (size_t i = 0; i < parts.size(); ++i) {
+            if (parts[i].m_nKind == SequencePart_t::CLIP) return {};
+            const SequenceParts_t& part = m_Parts[parts[i].m_nNumber];
+            CUtlVector<SequenceIKLock_t> locks = part.m_IKLocks;
+            for (const SequenceIKLock_t& lock : part.m_CommonLocks) // its layers may move the limb
+                if (part.m_Layers.empty() && !has(locks, lock)) locks.push_back(lock);
+            if (i == 0) common = locks;
+            std::erase_if(common, [&](const SequenceIKLock_t& lock) { return !has(locks, lock); });
+        }
+        return common;
     }
 
     // --- How it is played --------------------------------------------------------------------------------

@@ -72,7 +72,8 @@ void CAnimationBucket::Transform(const CAnimationBucket& source, const Vector& p
 }
 
 void CAnimationBucket::Begin(bool isDifference) {
-    Record({.m_nKind = BoneSetupOp_t::Begin, .m_bIsDifference = isDifference});
+    m_bIsDifference = isDifference;
+    Record({.m_nKind = BoneSetupOp_t::Begin});
 }
 
 bool CAnimationBucket::CallSequence(int sequence, float cycle, float weight) {
@@ -200,7 +201,7 @@ void CBoneSetup::Execute(const BoneSetupOp_t& operation) {
     }
     case BoneSetupOp_t::CallSequence: return; // its operations follow
     case BoneSetupOp_t::Transform: return Transform(pose, source, operation.m_vPosition, operation.m_qRotation);
-    case BoneSetupOp_t::Begin: return pose.Begin(operation.m_bIsDifference);
+    case BoneSetupOp_t::Begin: return pose.ClearPresence();
     }
 }
 
@@ -231,7 +232,7 @@ CUtlString CBoneSetup::Describe(const BoneSetupOp_t& operation) const {
         operands =
             text("%s, %.2f, %.2f", m_pModel->GetBoneName(operation.m_nBone), weight, operation.m_flRotationWeight);
         break;
-    case BoneSetupOp_t::Begin: operands = operation.m_bIsDifference ? "difference" : "model"; break;
+    case BoneSetupOp_t::Begin:
     case BoneSetupOp_t::IKRestoreAll: return text("%d.%s( )", operation.m_nDestBucket, kNames[operation.m_nKind]);
     case BoneSetupOp_t::FetchCycle: operands = text("%s, %.2f", clip, operation.m_flCycle); break;
     case BoneSetupOp_t::FetchFrame: operands = text("%s, %.1f", clip, operation.m_flFrame); break;

@@ -39,7 +39,7 @@ struct BoneSetupOp_t {
     float m_flWeight = 1;
     int m_nWeightList = 0;
     float m_flRotationWeight = 0;
-    bool m_bPositiveAxis = false, m_bIsDifference = false;
+    bool m_bPositiveAxis = false;
     float m_flCycle = 0, m_flFrame = 0;
     int m_nSequence = -1, m_nBone = -1;
     Vector m_vPosition{};
@@ -68,9 +68,9 @@ public:
     void IKLockInPlace(int bone, float weight, float rotationWeight, bool positiveAxis);
     void IKRestoreAll();
     void Transform(const CAnimationBucket& source, const Vector& position, const Quaternion& rotation);
-    // What a sequence can be called into: the bones are as in the model, or it is the beginning of a difference.
-    // Another bucket may have left something else.
+    // Forgets what another bucket may have left. What is made of differences has no places that limbs could keep.
     void Begin(bool isDifference);
+    bool IsDifference() const { return m_bIsDifference; }
 
     CBoneSetup& GetOwner() const { return m_Owner; }
     int GetIndex() const { return m_nIndex; }
@@ -82,6 +82,7 @@ private:
 
     CBoneSetup& m_Owner;
     const int m_nIndex;
+    bool m_bIsDifference = false;
 };
 
 // What an evaluation did, for people. Operations of further evaluations are added.

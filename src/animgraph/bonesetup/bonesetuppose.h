@@ -35,8 +35,6 @@ public:
 
     // No channel is present after it. A model without animations, or none, has no channels. The memory is used again.
     void Prepare(const CModel* model, int lod);
-    // Forgets all, and has the bones where the model has them; or nothing, for a difference.
-    void Begin(bool isDifference);
     const CModel* GetModel() const { return m_pModel; }
     const CModelAnimationData* GetAnimationData() const { return m_pModel ? m_pModel->GetAnimationData() : nullptr; }
     int GetLOD() const { return m_nLOD; }

@@ -46,16 +46,6 @@ void CBoneSetupPose::ClearPresence() {
     for (PoseChannel_t& channel : m_Channels) channel.m_bPresent = false;
 }
 
-// Scales and morphs that nobody sets are left to what it is put on.
-void CBoneSetupPose::Begin(bool isDifference) {
-    ClearPresence();
-    const CModelAnimationData* data = GetAnimationData();
-    if (isDifference || !data) return;
-    for (const CModelAnimationData::Bone_t& bone : data->m_Bones)
-        for (const CModelAnimationData::Element_t& element : {bone.m_Position, bone.m_Rotation})
-            if (element.Exists()) Write(element.m_nChannel);
-}
-
 void CBoneSetupPose::SetToIdentity(int index) {
     if (!m_Channels.IsValidIndex(index)) return;
     PoseChannel_t& channel = m_Channels[index];

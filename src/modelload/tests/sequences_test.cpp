@@ -445,7 +445,10 @@ TEST_F(SequencesTest, BlendWhatBelongsToOthers) {
         { _class = "AnimationList" children = [ )" +
                                           blend("outer", "inner", "walk") + blend("inner", "walk", "layers") +
                                           blend("circle", "walk", "in circle") + blend("in circle", "circle", "walk") +
-                                          blend("again", "calls", "calls") + R"(
+                                          blend("again", "calls", "calls") +
+                                          blend("added", "unmarked", "unmarked", "delta = true") + R"(
+            { _class = "AnimFile" name = "unmarked" source_filename = "models/steps.smd" children = [
+                { _class = "AnimSubtract" anim_name = "plain" }, { _class = "AnimAddLayer" anim_name = "lean" } ] },
             { _class = "AnimFile" name = "plain" source_filename = "models/steps.smd" },
             { _class = "AnimFile" name = "walk" source_filename = "models/steps.smd" )" +
                                           lean + R"( },
@@ -474,6 +477,7 @@ TEST_F(SequencesTest, BlendWhatBelongsToOthers) {
             }
     EXPECT_NEAR(GetHeight(model, {"walk"}, 1), 10, 0.01f);
     EXPECT_NEAR(GetHeight(model, {"inner"}, 1, {1}), 10, 0.01f);
+    EXPECT_NEAR(GetHeight(model, {"plain", "added"}, 1, {0.5f}), 15, 0.01f);
     ASSERT_EQ(warnings.Count(), 2);
     EXPECT_STREQ(warnings[0].m_Text.c_str(), "\"circle\" has no frames for \"in circle\" to blend");
     GetHeight(model, {"again"}, 0); // comes to an end
