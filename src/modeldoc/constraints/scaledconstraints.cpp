@@ -8,6 +8,7 @@
 #include "modeldoc/bone.h"
 #include "modeldoc/constraints/posespace.h"
 #include "modeldoc/modeldoc.h"
+#include "modeldoc/placement.h"
 
 #include <cmath>
 
@@ -100,6 +101,8 @@ void CModelDocAnimConstraintMorph::ApplyScaleAndMirror(const CScaleAndMirrorSett
 
 void CModelDocAnimConstraintPoseSpaceBone::ApplyScaleAndMirror(const CScaleAndMirrorSettings& settings) {
     CBoneConstraintPoseSpaceBone& constraint = GetConstraintForModify();
+    const ModelDocPlacement driver = ModelDocPlacement::OfAttachment(*this, GetAttachmentName().Get());
+    for (CConstraintTarget& target : constraint.m_targets) driver.Convert(settings, target.m_vOffset);
     const Vector change = GetSigns(settings) * settings.m_flScale;
     for (auto& input : constraint.m_inputList) {
         input.m_inputValue = change * input.m_inputValue;

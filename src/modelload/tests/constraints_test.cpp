@@ -105,6 +105,7 @@ private:
         CBoneConstraintPoseSpaceMorph& weights = morphs->GetConstraintForModify();
         poses.AddOutputBone("posed");
         weights.AddOutputMorph("frown");
+        poses.m_targets[0].m_vOffset = GetVector(9);
         poses.SetFalloff(20);
         weights.SetFalloff(20);
         for (int i = 0; i < 4; ++i) {
