@@ -24,13 +24,14 @@ public:
                 m_Errors.ReportWarning(node, "The vertices of \"%s\" don't move in loaded models yet", node->GetName());
                 node->SetDisabled(true);
             }
-        for (CUtlVector<CModelDocNode*> nodes = GetNextNodes(); !nodes.empty(); nodes = GetNextNodes())
+        for (CUtlVector<CModelDocNode*> nodes = GetNextNodes(); !nodes.empty(); nodes = GetNextNodes()) {
+            const bool readsAhead = nodes[0]->GetTypeDescriptor().expands == MODELDOC_WITH_ANIMATION_FILES;
+            size_t read = 0;
             for (size_t i = 0; i < nodes.size(); ++i) {
-                if (i % ReadAheadLoader::kMost == 0 &&
-                    nodes[i]->GetTypeDescriptor().expands == MODELDOC_WITH_ANIMATION_FILES)
-                    m_Files.Read(std::span(nodes).subspan(i));
+                if (readsAhead && i == read) read += m_Files.Read(std::span(nodes).subspan(i));
                 if (!Expand(*nodes[i])) return false;
             }
+        }
         for (const CModelDocNode* node : m_Waiting)
             m_Errors.ReportWarning(node, "%s \"%s\" has no parent bone", node->GetTypeName(), node->GetName());
         return true;

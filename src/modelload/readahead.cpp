@@ -1,22 +1,37 @@
 #include "modelload/readahead.h"
 
+#include "iface/filesystem.h"
+#include "iface/globals.h"
 #include "modeldoc/compile.h"
 #include "modeldoc/node.h"
 #include "modelimport/modelimport.h"
 #include "morv0/threads.h"
 
-void ReadAheadLoader::Read(std::span<CModelDocNode* const> nodes) {
+static int64_t GetFileSize(const CUtlString& path) {
+    const FileHandle_t file = g_pFullFileSystem->Open(path.c_str(), "rb", 0, "CONTENT");
+    if (!file) return 0;
+    const int64_t size = g_pFullFileSystem->Size(file);
+    g_pFullFileSystem->Close(file);
+    return size;
+}
+
+size_t ReadAheadLoader::Read(std::span<CModelDocNode* const> nodes) {
     ReleaseAll();
-    if (&m_Files != &GetOwnMeshFileLoader()) return;
-    for (const CModelDocNode* node : nodes.first(std::min(nodes.size(), kMost))) {
+    if (&m_Files != &GetOwnMeshFileLoader()) return nodes.size();
+    size_t count = 0;
+    for (int64_t bytes = 0; count < nodes.size() && m_Read.size() < kMostFiles; ++count) {
         File file;
-        if (node->GetSourceReference(&file.path) && !file.path.empty() && !node->IsDisabledInHierarchy())
-            m_Read.push_back(std::move(file));
+        if (!nodes[count]->GetSourceReference(&file.path) || file.path.empty() || nodes[count]->IsDisabledInHierarchy())
+            continue;
+        bytes += GetFileSize(file.path);
+        if (bytes > kMostBytes && !m_Read.empty()) break;
+        m_Read.push_back(std::move(file));
     }
     ParallelFor(int(m_Read.size()), [this](int i) {
         File& file = m_Read[size_t(i)];
         file.handle = m_Files.Load(file.path.c_str(), MODELDOC_LOAD_ANIMATIONS, &file.messages);
     });
+    return count;
 }
 
 int ReadAheadLoader::Load(const char* path, uint32_t flags, IModelDocErrorHandler* errors, int reserved) {

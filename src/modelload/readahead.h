@@ -14,11 +14,13 @@ public:
     ~ReadAheadLoader() { ReleaseAll(); }
     ReadAheadLoader(const ReadAheadLoader&) = delete;
 
-    // How many files wait at most.
-    static constexpr size_t kMost = 64;
-    // Reads what the first of these nodes will ask for, unless the loader is a host's, which may not stand several
-    // threads. What nobody has asked for since the last time is forgotten.
-    void Read(std::span<CModelDocNode* const> nodes);
+    // What waits at most, though always one file.
+    static constexpr size_t kMostFiles = 64;
+    static constexpr int64_t kMostBytes = 256 << 20;
+    // Reads what the first of these nodes will ask for, and returns how many nodes these are. A host's loader may not
+    // stand several threads: its files are left to the nodes. What nobody has asked for since the last time is
+    // forgotten.
+    size_t Read(std::span<CModelDocNode* const> nodes);
 
     int Load(const char* path, uint32_t flags, IModelDocErrorHandler* errors, int reserved) override;
     const CModelDoc* GetDocument(int handle) override { return m_Files.GetDocument(handle); }
