@@ -73,11 +73,13 @@ void CModelDocChildDocumentRegistry::ReleaseUnreferencedDocuments() {
 void CModelDocChildDocumentRegistry::Notify(CModelDoc* document, CModelDocNode* node, Event event) {
     CModelDoc* top = document && document->GetParentDocument() ? document->GetTopDocument() : nullptr;
     if (!top) return;
-    for (const auto& child : top->GetChildDocuments()->GetDocuments()) {
-        if (child->m_pDocument.get() != document) continue;
-        const CUtlVector<IModelDocumentReference*>& current = child->m_References; // they may come and go
-        for (IModelDocumentReference* reference : CUtlVector<IModelDocumentReference*>(current)) {
-            if (!current.HasElement(reference)) continue;
+    const CModelDocChildDocumentRegistry& registry = *top->GetChildDocuments();
+    for (size_t i = 0; i < registry.m_Documents.size(); ++i) {
+        const ModelDocChildDocument_t& child = *registry.m_Documents[i];
+        if (child.m_pDocument.get() != document) continue;
+        for (IModelDocumentReference* reference : CUtlVector<IModelDocumentReference*>(child.m_References)) {
+            const auto current = registry.m_ByReference.find(reference); // they may come and go
+            if (current == registry.m_ByReference.end() || !current->second.contains(int(i))) continue;
             switch (event) {
             case NODE_ADDED: reference->OnSourceNodeAdded(node); break;
             case NODE_REMOVED: reference->OnSourceNodeRemoved(node); break;
