@@ -27,6 +27,7 @@
 #include "movieobjects/movieobjects.h"
 #include "polygonmesh/tests/testmesh.h"
 #include "smartprops/tests/testprop.h"
+#include "standin_render/animation/animation.h"
 #include "standin_render/materials.h"
 #include "standin_render/models/models.h"
 #include "standin_render/renderer.h"
@@ -436,6 +437,26 @@ TEST_F(SimulationTest, PropsStandUpThatAreHeavyAtTheirFeet) {
     Run(10);
     EXPECT_GT(buoy->GetTransformMatrix().Column(2).z, 0.95f);
     EXPECT_NEAR(buoy->GetOrigin().z, 0, 1);
+}
+
+// The map shows the bell swung aside. What falls is the prop, which stands where its node is.
+TEST_F(SimulationTest, PropsOfOnePieceFallFromTheirPlaceWhileTheirModelMoves) {
+    m_Workspace.Write("content/village/models/bell.kmdl", ModelText(R"(
+        { _class = "Skeleton" children = [ { _class = "Bone" name = "body" } ] },
+        { _class = "AnimationList" children = [ { _class = "AnimBindPose" name = "idle" children = [
+            { _class = "AnimForceBonePosition" bone = "body" translation = [ 70.0, 0.0, 50.0 ] } ] } ] },
+        { _class = "PhysicsShapeList" children = [
+            { _class = "PhysicsShapeBox" parent_bone = "body" dimensions = [ 40.0, 40.0, 40.0 ] } ] },
+        { _class = "PhysicsBodyMarkupList" children = [
+            { _class = "PhysicsBodyMarkup" target_body = "body" mass_override = 50.0 } ] })"));
+    const StandInAnimation animation;
+    const CUndoScope undo("Test");
+    AddFloor();
+    CMapEntity* bell = AddProp({10, 0, 100}, "models/bell.kmdl");
+    simulation = CMapPhysicsSimulation::Create(m_Map);
+    simulation->Start();
+    Run(3);
+    EXPECT_LT((bell->GetOrigin() - Vector(10, 0, 20)).Length(), 1);
 }
 
 TEST_F(SimulationTest, RopesHangFromTheBonesThatHoldThem) {
