@@ -26,6 +26,12 @@ bool CMapFileManager::HasUnsavedEdits(const MapFile& file, const Holder& holder)
     return holding != MapHolding::Newest && holding != MapHolding::Behind && holding != MapHolding::Prepared;
 }
 
+// An editor shows it at once, and somebody may look for it later.
+static void TellUser(const std::string& text, uint32_t flags) {
+    Warning("%s\n", text.c_str());
+    ShowMapMessage(text.c_str(), flags);
+}
+
 // --- Other programs -------------------------------------------------------------------------------------
 
 bool CMapFileManager::NoticeOtherPrograms(MapFile& file) {
@@ -44,13 +50,45 @@ bool CMapFileManager::IsOutdated(const IMapFileReference& reference) {
     return holding == MapHolding::Behind || holding == MapHolding::Included;
 }
 
-// --- Changes --------------------------------------------------------------------------------------------
-
-// An editor shows it at once, and somebody may look for it later.
-static void TellUser(const std::string& text, uint32_t flags) {
-    Warning("%s\n", text.c_str());
-    ShowMapMessage(text.c_str(), flags);
+// Whether some node of the map is there, too. Many files may have one time.
+static bool SharesNodes(const std::string& path, const CMapRootElement& map) {
+    const CDisableUndo disableUndo;
+    BeginEditing();
+    MapEncoding encoding;
+    const CMapRootElement* other = ReadTree(path, encoding);
+    if (!other) return false;
+    const bool shares = std::ranges::any_of(other->m_World->GetAllChildren(), [&map](const CMapNode* node) {
+        return node->m_nReferenceID != 0 && map.m_World->FindNodeByReferenceID(node->m_nReferenceID);
+    });
+    g_pDataModel->RemoveFileId(other->GetFileId());
+    return shares;
 }
+
+bool CMapFileManager::MoveFile(MapFile& file, const std::string& fullPath, SameFile test) {
+    const int64_t time = g_pFullFileSystem->GetFileTime(fullPath.c_str());
+    if (!time || FindFile(fullPath) || g_pFullFileSystem->FileExists(file.path.c_str())) return false;
+    const bool mayBeNewer = test == SameFile::ByNodes && file.changes != file.savedChanges; // else it is what counts
+    if ((time != file.time && !mayBeNewer) || !SharesNodes(fullPath, *file.holders[0].root)) return false;
+    GetMapEvents().Fire(kMapFileClosed, file.path.c_str());
+    file.path = fullPath;
+    KeepFileKnown(fullPath);
+    GetMapEvents().Fire(kMapFileOpened, fullPath.c_str());
+    for (const Holder& holder : file.holders) holder.reference->SetFileName(fullPath.c_str());
+    return true;
+}
+
+bool CMapFileManager::FollowMovedFile(const IMapFileReference& reference, const char* path) {
+    MapFile* file = Find(reference).file;
+    const std::string fullPath = FullContentPath(path);
+    if (!file) return false;
+    if (!K_stricmp_fast(file->path, fullPath) || MoveFile(*file, fullPath, SameFile::ByNodes)) return true;
+    if (file->changes != file->savedChanges && !g_pFullFileSystem->FileExists(file->path.c_str()))
+        TellUser(file->path + " isn't on disk, and has edits that aren't saved. Saving them writes it again.",
+                 MAPMESSAGE_LOST);
+    return false;
+}
+
+// --- Changes --------------------------------------------------------------------------------------------
 
 void CMapFileManager::NotifyReferenceModified(IMapFileReference& reference) {
     const auto [file, holder] = Find(reference);
@@ -199,9 +237,12 @@ bool CMapFileManager::SaveMapFile(IMapFileReference& reference, MapEncoding enco
     if (isOwn && !isTool && IsOutdated(reference) && GetHolding(*place.file, *place.holder) == MapHolding::Behind)
         if (const std::optional<bool> saved = SaveNewest(*place.file, encoding)) {
             UpdateReferences(reference);
-            // What is on disk may be damaged. Then this is the newest map that there is.
-            if (!*saved || !IsOutdated(reference) || !reference.AcceptsReferenceUpdates()) return *saved;
             place = Find(reference);
+            // What is on disk may be damaged: then this is the newest map that there is. Or another program has written
+            // it in another way than the user wants.
+            const bool isDone =
+                IsOutdated(reference) ? !reference.AcceptsReferenceUpdates() : place.file->encoding == encoding;
+            if (!*saved || isDone) return *saved;
         }
     if (isOwn && !MayReplaceFile(*place.file, *place.holder)) return false;
     CMapRootElement& root = *place.holder->root;
@@ -238,9 +279,10 @@ bool CMapFileManager::SaveMapFile(IMapFileReference& reference, MapEncoding enco
 }
 
 // The file may have what the tree lacks: another program's version, or edits that others have saved.
-bool CMapFileManager::MayReplaceFile(const MapFile& file, Holder& holder) {
+bool CMapFileManager::MayReplaceFile(MapFile& file, Holder& holder) {
     const int64_t time = g_pFullFileSystem->GetFileTime(file.path.c_str());
     if (!time || std::exchange(holder.fileTime, time) == time) return true;
+    file.encoding = FindEncoding(file.path).value_or(file.encoding);
     TellUser(file.path + " was changed elsewhere since it was read here, and isn't saved. Saving it once more replaces "
                          "those changes.",
              MAPMESSAGE_REFUSED);

@@ -165,6 +165,8 @@ static bool IsEditorDocument(const IMapFileReference& reference) {
 bool CMapFileManager::OpenMapFile(IMapFileReference& reference, const char* path) {
     InitDataModelTier();
     const std::string fullPath = FullContentPath(path);
+    for (const auto& file : m_Files) // else its edits would be saved under the old name
+        if (file->changes != file->savedChanges && MoveFile(*file, fullPath, SameFile::ByTime)) break;
     if (const MapFile* open = FindFile(fullPath)) {
         if (Find(reference).file == open) return false;
         const auto isEditor = [](const Holder& holder) { return IsEditorDocument(*holder.reference); };

@@ -70,6 +70,10 @@ public:
     // does when it has what the tree lacks: the user is told, and saving once more replaces it.
     bool SaveMapFile(IMapFileReference& reference, MapEncoding encoding, const char* path = nullptr);
 
+    // For a holder that wants the map at this path now: whether it has it already, under its new name. Another program
+    // may have moved the file, and all trees go on with their edits then.
+    bool FollowMovedFile(const IMapFileReference& reference, const char* path);
+
     const char* GetFilePath(const IMapFileReference& reference) const; // the full one; null: it has no file
     // Whether the file holds the node, directly or through prefabs. It can't be shown there.
     bool IsShownIn(const char* path, const CMapNode& node) const;
@@ -143,9 +147,11 @@ private:
     Tree LoadOrCopy(MapFile& file, const CMapDoc* closing = nullptr);
     // Whether the map on disk has become newer, and nobody has unsaved edits. All holders are outdated then.
     bool NoticeOtherPrograms(MapFile& file);
-    static bool MayReplaceFile(const MapFile& file, Holder& holder);     // false: the user decides, and knows why
-    std::optional<bool> SaveNewest(MapFile& file, MapEncoding encoding); // nothing: nobody has it
-    void ReadAgain(const std::string& fullPath);                         // when another map has been saved there
+    enum class SameFile { ByTime, ByNodes };
+    bool MoveFile(MapFile& file, const std::string& fullPath, SameFile test); // false: it isn't the same map there
+    static bool MayReplaceFile(MapFile& file, Holder& holder);                // false: the user decides, and knows why
+    std::optional<bool> SaveNewest(MapFile& file, MapEncoding encoding);      // nothing: nobody has it
+    void ReadAgain(const std::string& fullPath);                              // when another map has been saved there
     // Gives it the tree that it has edited before, if that is the newest: the steps of undo lead back through it.
     bool TakeBack(IMapFileReference& reference, MapFile& file);
     void AddHolder(IMapFileReference& reference, const Tree& tree, const std::string& fullPath,

@@ -1,6 +1,8 @@
 #include "mapdoc/maptrees.h"
 
 #include "datamodel/framework.h"
+#include "iface/filesystem.h"
+#include "iface/globals.h"
 #include "mapdoc/mapdoc.h"
 #include "morv0/logging.h"
 
@@ -41,6 +43,19 @@ CMapRootElement* CopyTree(IMapFileReference& reference, CMapRootElement& root, c
     return g_pDataModel->GetElement<CMapRootElement>(copy);
 }
 
+static MapEncoding GetEncoding(const DmxHeader_t& header) {
+    return header.encoding.starts_with("keyvalues2") ? MapEncoding::Text : MapEncoding::Binary;
+}
+
+std::optional<MapEncoding> FindEncoding(const std::string& path) {
+    constexpr int kHeaderBytes = 168;
+    CUtlBuffer buffer;
+    DmxHeader_t header;
+    const bool isRead = g_pFullFileSystem->ReadFile(path.c_str(), nullptr, buffer, kHeaderBytes) &&
+                        CDmDocuments::ReadDmxHeader(buffer, &header);
+    return isRead ? std::optional(GetEncoding(header)) : std::nullopt;
+}
+
 CMapRootElement* ReadTree(const std::string& path, MapEncoding& encoding) {
     if (K_stricmp_fast(GetFileExtension(path), "kmf") == 0) {
         Warning("Do not load kmf files in tolmer, import to a kmap first!\n");
@@ -68,7 +83,7 @@ CMapRootElement* ReadTree(const std::string& path, MapEncoding& encoding) {
     }
     if (K_stricmp_fast(header.format, "kmap") != 0)
         Warning("%s was upconverted from an unspecified format (\"%s\").\n", path.c_str(), header.format.c_str());
-    encoding = header.encoding.starts_with("keyvalues2") ? MapEncoding::Text : MapEncoding::Binary;
+    encoding = GetEncoding(header);
     if (oldRoot) {
         const DmFileId_t own = g_pDataModel->FindOrCreateFileId(MakeUniqueFileName(path));
         root->SetFileId(own, DmTraversalDepth_t::All, true);

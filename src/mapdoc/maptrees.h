@@ -9,6 +9,8 @@ void BeginEditing();
 
 // Null, after a warning, when that fails.
 CMapRootElement* ReadTree(const std::string& path, MapEncoding& encoding);
+// Nothing: the file can't be read, or is no document.
+std::optional<MapEncoding> FindEncoding(const std::string& path);
 // Through memory, so that the copy is what one gets who loads the file.
 CMapRootElement* CopyTree(IMapFileReference& reference, CMapRootElement& root, const std::string& path);
 

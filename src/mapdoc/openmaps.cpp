@@ -53,7 +53,6 @@ void ForgetMovedResources() {
 
 // Asks for old files only where a map names them: whole folders may have moved.
 struct MovedResources final : IMapResourceReplacementTable {
-    bool FollowsMovedFiles() const override { return true; }
     bool ReplaceResource(MapResourceUse_t, CResourceName& name) override {
         const auto moved = s_Moved.find(name.GetName());
         return moved != s_Moved.end() &&

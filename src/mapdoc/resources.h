@@ -25,8 +25,6 @@ public:
     virtual bool ReplaceResource(MapResourceUse_t use, CResourceName& name) = 0;
     // Nodes with generated content go through that, too.
     virtual bool IncludesGeneratedContent() const { return false; }
-    // The files are the same, and only their names have changed: what is shown of them stays.
-    virtual bool FollowsMovedFiles() const { return false; }
 
 protected:
     ~IMapResourceReplacementTable() = default;

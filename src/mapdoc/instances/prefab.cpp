@@ -207,16 +207,8 @@ void CMapPrefab::ProcessResources(IMapResourceReplacementTable& table) {
     CMapInstance::ProcessResources(table);
     const bool isNeeded = m_bLoadIfNested || !IsNested();
     CUtlString path = m_TargetMapPath;
-    if (ProcessResourceText(table, isNeeded ? MAPRESOURCE_NEEDED_FIRST : MAPRESOURCE_NOT_NEEDED, path)) {
-        const bool isMapShown = GetTargetRoot() && !m_Map.IsErrorMap();
-        if (isMapShown &&
-            (table.FollowsMovedFiles() || !g_pFullFileSystem->FileExists(m_TargetMapPath.c_str(), "CONTENT"))) {
-            MarkModified();
-            m_TargetMapPath = path; // of the same map, with all edits
-        } else {
-            SetTargetMapPath(path);
-        }
-    }
+    if (ProcessResourceText(table, isNeeded ? MAPRESOURCE_NEEDED_FIRST : MAPRESOURCE_NOT_NEEDED, path))
+        SetTargetMapPath(path);
     for (int i = 0; i < m_VariableOverrideValues.Count(); ++i) {
         CUtlString value = m_VariableOverrideValues[i].String();
         if (GetFileExtension(value).starts_with('k') && ProcessResourceText(table, MAPRESOURCE_USED, value))

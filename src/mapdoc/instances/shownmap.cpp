@@ -33,6 +33,13 @@ void CShownMap::Load() {
 }
 
 void CShownMap::Reload() {
+    const std::string wanted = FindWanted();
+    if (!wanted.empty() && !m_bIsErrorMap && g_pMapFileManager->FollowMovedFile(*this, wanted.c_str()))
+        return void(m_LoadedPath = wanted);
+    LoadAnew();
+}
+
+void CShownMap::LoadAnew() {
     g_pMapFileManager->RemoveReference(*this);
     Load();
 }
@@ -56,7 +63,7 @@ void CShownMap::OnAddedToMapDoc() {
     if (!m_bMayBeOutdated)
         Load();
     else if (!g_pDataModel->IsUndoing() && g_pMapFileManager->IsOutdated(*this))
-        Reload(); // else it goes on when the step is done
+        LoadAnew(); // else it goes on when the step is done
 }
 
 void CShownMap::RefreshAfterLoadOrUndo() {

@@ -33,8 +33,8 @@ public:
     bool IsErrorMap() const { return m_bIsErrorMap; }    // in place of the wanted one
 
     bool IsWanted() const; // else the node wants another one by now
-    void Reload();
-    void TakeNewest(); // gives it to all who have an older one, as far as they take it
+    void Reload();         // a moved file stays as it is, with its edits
+    void TakeNewest();     // gives it to all who have an older one, as far as they take it
     void TakeNewestForEdit();
 
     // The node tells what happens to it.
@@ -45,6 +45,7 @@ public:
 
 private:
     void Load();
+    void LoadAnew();
     std::string FindWanted() const;
     void SetRootElement(CMapRootElement* root, MapDataReason reason) override;
     CMapDoc* GetHolderDocument() const override;

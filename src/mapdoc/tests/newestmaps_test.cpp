@@ -1,5 +1,6 @@
 // Nobody goes on with an old map, and nothing newer is replaced without a word.
 
+#include "mapdoc/openmaps.h"
 #include "mapdoc/usermessages.h"
 #include "prefabedits.h"
 
@@ -136,6 +137,69 @@ TEST_F(NewestMapsTest, ANewerFileIsReplacedWhenTheUserSavesOnceMore) {
         EXPECT_TRUE(map.SaveMapFile());
         EXPECT_EQ(LampOnDisk(), 4);
     }
+}
+
+TEST_F(NewestMapsTest, MapsAreSavedAsTheUserWantsThemWhoeverHasWrittenTheFile) {
+    const auto isText = [&] { return m_Workspace.Read("content/village/maps/room.kmap").find("keyvalues2") < 50; };
+    const auto rewriteAsText = [&](float lampAt) {
+        WriteRoom(lampAt);
+        CMapDoc other(MAPDOC_NOT_INTERACTIVE);
+        ASSERT_TRUE(other.LoadMapFile("maps/written.kmap") && other.SaveMapFile(nullptr, MapEncoding::Text));
+        m_Workspace.Write("content/village/maps/room.kmap", m_Workspace.Read("content/village/maps/written.kmap"));
+    };
+    {
+        CMapDoc room(0, &m_Host);
+        ASSERT_TRUE(room.LoadMapFile("maps/room.kmap"));
+        rewriteAsText(7);
+        EXPECT_TRUE(room.SaveMapFile());
+        EXPECT_FALSE(isText());
+        EXPECT_EQ(LampOnDisk(), 7);
+        EXPECT_TRUE(m_Messages.empty());
+    }
+    CMapDoc town(0, &m_Host); // rooms stay as their files are
+    ASSERT_TRUE(town.NewMap("maps/town.kmap"));
+    CMapPrefab* prefab = nullptr;
+    Do([&] { prefab = &Place(town, "maps/room.kmap"); });
+    MoveLamp(town, *prefab, 2);
+    rewriteAsText(8);
+    EXPECT_FALSE(town.SaveMapFile());
+    EXPECT_TRUE(town.SaveMapFile());
+    EXPECT_TRUE(isText());
+    EXPECT_EQ(LampOnDisk(), 2);
+}
+
+// By another program, or by a colleague whose changes were fetched: then the file is a new one.
+TEST_F(NewestMapsTest, EditsStayWithAMapWhoseFileWasMoved) {
+    const std::string old = m_Workspace.NativePath("content/village/maps/room.kmap");
+    for (const bool isWrittenAnew : {false, true})
+        for (const bool isReplaced : {false, true}) { // by the user, among all resources
+            SCOPED_TRACE(std::string(isWrittenAnew ? "anew" : "the same") + (isReplaced ? ", replaced" : ", typed"));
+            m_Messages.clear();
+            CMapDoc town(0, &m_Host);
+            ASSERT_TRUE(town.NewMap("maps/town.kmap"));
+            CMapPrefab* prefab = nullptr;
+            Do([&] { prefab = &Place(town, "maps/room.kmap"); });
+            MoveLamp(town, *prefab, 2);
+            std::filesystem::rename(old, m_Workspace.NativePath("content/village/maps/kitchen.kmap"));
+            if (isWrittenAnew) m_Workspace.Write("content/village/maps/kitchen.kmap", m_Files[kMaps[0]]);
+            Do([&] {
+                CMapResourceReplacementTable table;
+                table.AddReplacement("maps/room.kmap", "maps/kitchen.kmap");
+                isReplaced ? ProcessMapResources(*town.GetRootElement(), table)
+                           : prefab->SetTargetMapPath("maps/kitchen.kmap");
+            });
+            EXPECT_EQ(LampAt(*prefab), 2);
+            CMapDoc kitchen(0, &m_Host);
+            ASSERT_TRUE(kitchen.LoadMapFile("maps/kitchen.kmap"));
+            EXPECT_EQ(LampAt(kitchen.GetWorld()), 2);
+            EXPECT_EQ(town.SaveMapFile(), !isWrittenAnew);
+            EXPECT_EQ(m_Messages.size(), isWrittenAnew) << "it may have other changes";
+            EXPECT_TRUE(town.SaveMapFile());
+            EXPECT_EQ(LampOnDisk("maps/kitchen.kmap"), 2);
+            EXPECT_FALSE(std::filesystem::exists(old));
+            town.ReleaseMapFile();
+            m_Workspace.Write(kMaps[0], m_Files[kMaps[0]]);
+        }
 }
 
 TEST_F(NewestMapsTest, AnOpenMapCanBeSavedOverADamagedFile) {

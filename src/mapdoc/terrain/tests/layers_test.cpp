@@ -12,6 +12,7 @@
 #include "morv0/compress.h"
 #include "testterrain.h"
 
+#include <filesystem>
 #include <gmock/gmock.h>
 #include <set>
 
@@ -386,6 +387,12 @@ TEST_F(TerrainTest, PrefabsShowTheTerrainOfAnotherMap) {
     EXPECT_FALSE(getTerrain(*second)->AddChild(prefab)) << "it would show itself";
     EXPECT_TRUE(prefab->GetContentNode());
     m_Map.GetEditScopes().SetScopes({});
+
+    std::filesystem::rename(m_Workspace.NativePath("content/village/maps/hills.kmap"),
+                            m_Workspace.NativePath("content/village/maps/mountains.kmap"));
+    prefab->Set(&CMapTerrainPrefab::m_TargetMapPath, "maps/mountains.kmap");
+    ASSERT_TRUE(prefab->GetContentNode());
+    EXPECT_EQ(prefab->GetContentNode()->GetChildNodes().Count(), 3) << "with what isn't saved yet";
 
     ASSERT_TRUE(m_Map.SaveMapFile());
     prefab->Set(&CMapTerrainPrefab::m_TargetMapPath, "maps/test.kmap"); // this one
