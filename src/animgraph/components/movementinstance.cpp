@@ -1,4 +1,5 @@
 #include "animgraph/components/editorinstance.h"
+#include "animgraph/headings.h"
 #include "animgraph/movement/movement.h"
 
 static void ReflectMotor(Reflection::CTypeInfo& type) {
@@ -106,9 +107,8 @@ Vector CAnimPathInstance::GetTrailPoint(int index) const {
 }
 void CAnimPathInstance::SetPath(std::span<const PathPoint> wanted) {
     std::vector<PathPoint> points(wanted.begin(), wanted.end());
-    std::erase_if(points, [](const PathPoint& point) {
-        return !std::isfinite(point.position.x + point.position.y + point.position.z + point.radius);
-    });
+    std::erase_if(points,
+                  [](const PathPoint& point) { return !IsPlace(point.position) || !std::isfinite(point.radius); });
     const float radius = m_Updater.GetParamValue(m_Context, MovementParam::BoundaryRadius).Get<float>();
     Get().Set(m_Context, points, {m_Context.GetSettings().m_startingLocalToWorld.position, radius});
 }

@@ -1,5 +1,6 @@
 #include "animgraph/nodes/hitreact.h"
 
+#include "animgraph/headings.h"
 #include "animgraph/nodes/children.h"
 
 CLASS(HitReactInstanceData, void, .name = "HitReactNode")
@@ -58,8 +59,9 @@ void CHitReactUpdateNode::PreUpdate(CAnimUpdateContext& context) const {
 void CHitReactUpdateNode::AddHit(CAnimUpdateContext& context) const {
     const std::span<HitReactHit_t> hits = context.Get(m_hits); // a free place has the earliest time
     HitReactHit_t& hit = *std::ranges::min_element(hits, {}, &HitReactHit_t::m_flHitTime);
-    if (hit.m_flHitTime >= context.GetTime()) return;
-    hit = {context.GetParameterValue(m_hitOffsetParam).Get<Vector>(),
+    const Vector offset = context.GetParameterValue(m_hitOffsetParam).Get<Vector>();
+    if (hit.m_flHitTime >= context.GetTime() || !IsPlace(offset)) return;
+    hit = {offset,
            VectorNormalized(context.GetParameterValue(m_hitDirectionParam).Get<Vector>()),
            context.GetParameterValue(m_hitBoneParam).Get<int32_t>(),
            context.GetParameterValue(m_hitStrengthParam).Get<float>(),

@@ -120,6 +120,17 @@ TEST(WayPointHelper, DoesntTurnWhoHasArrived) {
     EXPECT_EQ(test.Movement().m_deltaTransform.yaw, 0);
 }
 
+TEST(WayPointHelper, LeavesOutGoalsBeyondTheWorld) {
+    PathTest<CWayPointHelperUpdateNode> test;
+    test.node.m_bPreventUndershoot = true;
+    test.node.m_flEndCycle = 0.5f;
+    test.clip.m_motionToEnd = {8, 0, 0, 0};
+    test.StartWithGoal({1e30f, 0, 0});
+    test.clip.Reset(test.Context(), 0.9f);
+    test.Update();
+    EXPECT_EQ(test.Movement().m_deltaTransform, PositionAndYaw_t());
+}
+
 TEST(FollowPath, CharactersStepFromTheirFirstUpdateOn) {
     PathTest<CFollowPathUpdateNode> test;
     test.clip.m_feet = CFootMotionArray(1);

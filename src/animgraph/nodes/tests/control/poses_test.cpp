@@ -165,6 +165,10 @@ TEST(HitReact, BonesBendAwayAndSwingBack) {
     EXPECT_GT(bent, 1);
     for (int i = 0; i < 10; ++i) test.Update();
     EXPECT_LT(std::abs(side()), bent / 10);
+    test.Set(test.node.m_hitOffsetParam, Vector(1e20f, 0, 0));
+    test.Set(test.node.m_triggerParam, true);
+    for (int i = 0; i < 2; ++i) test.Update();
+    EXPECT_TRUE(IsFinite(test.Pose()->GetModelSpaceTransform(1))) << "nobody can be hit so far away";
 }
 
 TEST(HitReact, NobodyWasHitBeforeABreak) {
