@@ -65,8 +65,11 @@ PositionAndYaw_t CCycleControlClipUpdateNode::GetMotionToCycleEnd(CAnimUpdateCon
 
 CRootMotion CCycleControlClipUpdateNode::GetMovementInfo(CAnimUpdateContext& context) const {
     const ISequence* sequence = GetSequence(context);
-    const CycleClipInstanceData& data = context.Get(m_data);
-    return sequence ? GetSequenceRootMotion(*sequence, data.GetStep()) : CRootMotion();
+    if (!sequence) return {};
+    const CycleStep step = context.Get(m_data).GetStep();
+    const float elapsed = context.GetDeltaTime();
+    return GetSequenceRootMotion(
+        *sequence, step, elapsed > 0 ? step.GetLength() * sequence->GetDuration() / elapsed : 0);
 }
 
 void CCycleControlClipUpdateNode::GetFootMotion(CAnimUpdateContext& context, const PositionAndYaw_t& root,

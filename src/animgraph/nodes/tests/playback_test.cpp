@@ -48,13 +48,18 @@ TEST(CycleControlClipNode, FiresEventsInBothDirections) {
     node.m_hSequence = 0;
     node.m_paramIndex = test.AddParameter(new CFloatAnimParameter);
     std::vector<size_t> counts;
+    CRootMotion motion;
     for (float value : {0.3f, 0.6f, 0.4f}) {
         test.SetParameter(node.m_paramIndex, value);
         test.Update();
         counts.push_back(test.Context().m_FiredEvents.size());
+        motion = node.GetMovementInfo(test.Context());
     }
     EXPECT_THAT(counts, ElementsAre(1, 2, 3));
-    EXPECT_NEAR(node.GetMovementInfo(test.Context()).m_deltaTransform.x, -2, 1e-4f);
+    EXPECT_NEAR(motion.m_deltaTransform.x, -2, 1e-4f);
+    EXPECT_NEAR(motion.m_vVelocityMS.x, -20, 1e-2f);
+    test.Update();
+    EXPECT_EQ(node.GetMovementInfo(test.Context()).m_vVelocityMS, Vector()) << "the value stands still";
 }
 
 TEST(SingleFrameNode, ShowsAStoredPoseAndRunsItsActions) {
