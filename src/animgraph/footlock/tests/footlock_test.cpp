@@ -46,6 +46,22 @@ TEST(FootLock, AStandingFootStaysWhereItIs) {
     EXPECT_THAT(test.AnkleAt(At(102)), IsNear(Vector(100, 0, 1), 0.05f));
 }
 
+// A fall begins at once in another place, or when the node plays anew.
+TEST(FootLock, AFootInTheAirForgetsWhereItStood) {
+    for (const bool isTeleported : {true, false}) {
+        FootLockTest test;
+        test.StartOnGround();
+        for (int i = 0; i < 5; ++i) test.AnkleAt(At(0));
+        test.clip.m_feet[0].m_nPhase = FootPhase::None;
+        const float x = isTeleported ? 100 : 4;
+        if (isTeleported)
+            test.time += 30;
+        else
+            test.ResetNode();
+        EXPECT_THAT(test.AnkleAt(At(x)), IsNear(Vector(x, 0, 1), 0.01f));
+    }
+}
+
 TEST(FootLock, ABrokenLockHoldsAgainFromTheNextStepOnAlsoWhenNobodySawIt) {
     FootLockTest test;
     test.node.m_opFixedSettings.m_bEnableLockBreaking = true;

@@ -58,3 +58,21 @@ TEST(FootPinning, FeetFollowTheAnimationOrTheirTag) {
         EXPECT_EQ(test.node.GetFeet(test.Context())[0].m_bLockRequested, pinned) << int(phase);
     }
 }
+
+// Also where the server says when.
+TEST(FootPinning, FeetWaitForTheHeightAtWhichTheyStand) {
+    for (const bool isClient : {false, true})
+        for (const float stance : {0.0f, -3.0f}) {
+            PinningTest test;
+            test.node.m_eTimingSource = FootPinningTimingSource::FootMotion;
+            test.clip.m_feet = CFootMotionArray(1);
+            test.clip.m_feet[0].m_nPhase = FootPhase::Stance;
+            test.clip.m_feet[0].m_vStancePosition.z = stance;
+            test.Start({.m_bIsClient = isClient});
+            test.Context().GetSettings().m_bGraphNetworked = true;
+            auto& foot = const_cast<FootPinningFootState_t&>(test.node.GetFeet(test.Context())[0]);
+            if (isClient) test.Context().Set(foot.m_bLockRequested, true); // as the server has it
+            for (int i = 0; i < 3; ++i) test.AnkleAt(At(0));
+            EXPECT_EQ(foot.m_bPinned, stance == 0) << isClient << " " << stance;
+        }
+}

@@ -1,6 +1,7 @@
 #include "testclip.h"
 
 #include "animgraph/nodes/selector.h"
+#include "animgraph/nodes/speedscale.h"
 #include "animgraph/parameters/parameters.h"
 #include "animgraph/statemachine/statemachinenode.h"
 #include "standin/savedgame.h"
@@ -260,6 +261,22 @@ TEST(StateMachine, CharactersKeepTheirSpeedThroughATransition) {
     exclusive.Update(1);
     exclusive.Update();
     EXPECT_EQ(exclusive.node->GetCachedMovementInfo(exclusive.Context()).m_vVelocityMS, Vector());
+}
+
+// What the game moves is as fast in slow motion.
+TEST(StateMachine, CharactersAreNotFasterWhenSlowMotionEndsInATransition) {
+    Machine machine;
+    machine.clips[0]->m_motion = {{10, 0, 0, 0}, {100, 0, 0}};
+    auto& slow = AddTestNode<CSpeedScaleUpdateNode>(machine.test);
+    slow.m_pChildNode.m_nodeIndex = 3;
+    slow.m_paramIndex = machine.test.AddParameter(new CFloatAnimParameter);
+    machine.Start();
+    for (int i = 0; i < 10; ++i) {
+        machine.test.graph->m_pParamListUpdater->SetValue(machine.Context(), slow.m_paramIndex, i < 5 ? 0.05f : 1.0f);
+        machine.Update(i == 2 ? 1 : -1);
+        const float speed = machine.node->GetCachedMovementInfo(machine.Context()).m_vVelocityMS.x;
+        EXPECT_TRUE(speed > 0 && speed < 100.01f) << speed << " after " << i << " updates";
+    }
 }
 
 // Nobody has seen the state in between.
