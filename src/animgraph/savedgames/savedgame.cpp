@@ -40,6 +40,7 @@ using SavedRecord = CAnimInstanceDataBuilder::SavedRecord;
 
 // What was saved goes to the elements with the same ids. Of equal ids, the first belongs to the first.
 void RestoreElements(const SavedRecord& record, int count, std::byte* array, IRestore& restore) {
+    if (count < 0) return; // damaged
     std::vector<std::byte> saved;
     const int fieldCount = int(record.fields.size());
     for (int i = 0; i < count; ++i) {
