@@ -117,6 +117,12 @@ void CAnimUpdateContext::UpdateOrLeaveChild(const CAnimUpdateNodeRef& child, flo
         m_Left.push_back({.node = child.Get(), .tagsBlocked = blockTags || m_bTagsBlocked});
 }
 
+void CAnimUpdateContext::LeaveUnlessUpdated(const CAnimUpdateNodeBase& node) {
+    node.GetInstanceRecord(*this).m_bPlays = true;
+    const bool isNewHere = GetUpdateId() == 0; // the server left it long ago, and nobody should hear of that now
+    m_Left.push_back({.node = &node, .tagsBlocked = isNewHere});
+}
+
 void CAnimUpdateContext::Leave(const CAnimUpdateNodeBase& node) {
     AnimNodeBaseInstanceData_t& data = node.GetInstanceRecord(*this);
     if (!data.m_bPlays || data.m_nLastUpdateId == GetUpdateId()) return; // another parent plays it

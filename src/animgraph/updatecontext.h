@@ -76,6 +76,8 @@ public:
     // For a child that plays only while it blends out. Once that is over, the state machines below it leave their
     // states. Others that a node doesn't update just pause.
     void UpdateOrLeaveChild(const CAnimUpdateNodeRef& child, float weight, bool blockTags = false);
+    // For a client that has heard what the node does, but not whether it plays: the next update shows that.
+    void LeaveUnlessUpdated(const CAnimUpdateNodeBase& node);
     bool IsWaning() const { return m_bWaning; }           // the current node is being blended out
     float GetNodeWeight(const CAnimUpdateNodeBase* node); // its share in the pose, over all its parents
 

@@ -35,7 +35,9 @@ CPoseHandle CAnimUpdateNodeBase::GetPoseHandle(CAnimUpdateContext& context) cons
 }
 
 void CAnimUpdateNodeBase::Reset(CAnimUpdateContext& context, float) const {
-    GetInstanceRecord(context).m_nResetUpdateId = uint16_t(context.GetUpdateId());
+    AnimNodeBaseInstanceData_t& data = GetInstanceRecord(context);
+    data.m_nResetUpdateId = uint16_t(context.GetUpdateId());
+    data.m_bPlays = true;
 }
 
 bool CAnimUpdateNodeBase::BeginReset(CAnimUpdateContext& context) const {

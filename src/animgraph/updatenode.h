@@ -60,7 +60,7 @@ struct AnimNodeBaseInstanceData_t {
     FIELD(uint32_t, m_nLastUpdateId, 0xffffffff) // of the last update that reached the node
     FIELD(uint16_t, m_nResetUpdateId, 0xffff)    // the low bits of the update that reset it last
     FIELD(bool, m_bBlendingOut)
-    FIELD(bool, m_bPlays)                                // it was updated, and hasn't been left since
+    FIELD(bool, m_bPlays)                                // it was reset or updated, and hasn't been left since
     FIELD(bool, m_bInProgress, false, .notStored = true) // between its Update and its PostUpdate
     FIELD(CPoseHandle, m_hPose, {}, .notStored = true)   // the node's result
     END_FIELDS

@@ -178,6 +178,7 @@ void CAnimStateMachineUpdater::OnCurrentTransitionChanged(CAnimUpdateContext& co
     if (m_pListener) m_pListener->OnStateChangeReceived(context, state, transition);
     SetCurrentTransition(context, sent);
     const bool wasLeft = std::exchange(data.m_bWasLeft, false);
+    data.m_bIsPlaying = true;
     if (!wasLeft) RunExitActions(context, GetState(before));
     if (m_transitions.IsValidIndex(transition)) {
         const int source = m_transitions[transition].m_srcStateIndex;

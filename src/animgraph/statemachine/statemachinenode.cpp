@@ -37,6 +37,7 @@ void CStateMachineUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& bui
                               context.Set(context.Get(m_data).m_resetCount, count);
                               m_stateMachine.Reset(context);
                               ShowOnly(context, m_stateMachine.m_startStateIndex);
+                              context.LeaveUnlessUpdated(*this);
                           });
     m_stateMachine.AllocateInstanceData(builder, isNetworked, this);
     if (!isNetworked) return;
@@ -250,6 +251,7 @@ void CStateMachineUpdateNode::OnStateChangeReceived(CAnimUpdateContext& context,
         data.m_blend.Update(context, false, data.m_blend.m_flSpeed);
         data.m_transitionStartUpdateId = context.GetUpdateId() + 1; // the next update shows it
     }
+    context.LeaveUnlessUpdated(*this);
     LeaveState(context, m_stateMachine.GetPrevStateIndex(context));
     if (HasNothingToShow(data.m_sourceStateIndex)) ShowOnly(context, state);
 }

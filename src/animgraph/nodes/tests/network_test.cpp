@@ -275,6 +275,55 @@ TEST(Clients, SeeAndHearWhatTheServerDecides) {
     }
 }
 
+// A machine inside of a state says "busy" while it plays. The server has left it, or has only passed through.
+TEST(Clients, LeaveWhatTheServerHasLeft) {
+    for (const bool passesThrough : {false, true}) {
+        SCOPED_TRACE(passesThrough);
+        NetworkTest test;
+        CAnimParamHandle order, busy;
+        for (CAnimParamHandle* parameter : {&order, &busy}) {
+            auto* number = new CFloatAnimParameter;
+            number->m_name = parameter == &order ? "order" : "busy";
+            number->m_fMinValue = -1, number->m_fMaxValue = 9;
+            number->m_bGraphWritable = true;
+            *parameter = test.AddParameter(number);
+        }
+        auto& fight = test.AddStateMachine({&test.AddLoop(1)}, "-1", 0);
+        for (auto [behavior, value] : {std::pair{StateActionBehavior::STATETAGBEHAVIOR_FIRE_ON_ENTER, 1.0f},
+                                       {StateActionBehavior::STATETAGBEHAVIOR_FIRE_ON_EXIT, 0.0f}}) {
+            CSmartPtr<CSetParameterActionUpdater> set(new CSetParameterActionUpdater);
+            set->m_hParam = busy;
+            set->m_value = value;
+            fight.m_stateMachine.m_states[0].m_actions.push_back({CSmartPtr<CAnimActionUpdater>(set), behavior});
+        }
+        auto& body = test.AddStateMachine({&test.AddLoop(2), &fight, &test.AddLoop(3)}, "order", 0.2f);
+        for (CStateNodeTransitionData& transition : body.m_transitionData) transition.m_bReset = true;
+        if (passesThrough) {
+            test.graph->m_scriptManager->m_scriptInfo.emplace_back().m_code = "2";
+            body.m_stateMachine.m_states[1].m_hScript = AnimScriptHandle(2);
+            body.m_stateMachine.m_states[1].m_bIsPassthrough = 1;
+        }
+        std::vector<CSmartPtr<CAnimationGraphInstance>> clients;
+        int busyUpdates = 0;
+        for (int i = 0; i < 12; ++i) {
+            test.SetParameter(order, i == 2 ? 1.0f : i == 5 ? 2.0f : -1.0f);
+            test.Update();
+            busyUpdates += test.Context().GetParameterValue(busy) == CAnimVariant(1.0f);
+            if (i == 0 || i == 10) {
+                AnimGraphInstanceCreateParams_t params = test.params;
+                params.m_bIsClient = true;
+                params.m_flStartTime = test.time - 0.1f;
+                clients.push_back(test.binding.CreateInstance(params));
+            }
+            for (const auto& client : clients) client->Update(test.place, test.time - 0.1f, test.time);
+        }
+        EXPECT_EQ(busyUpdates > 0, !passesThrough);
+        for (const auto& client : clients)
+            EXPECT_EQ(client->GetContext().GetParameterValue(busy), test.Context().GetParameterValue(busy));
+        EXPECT_EQ(test.Context().GetParameterValue(busy), CAnimVariant(0.0f));
+    }
+}
+
 TEST(Clients, BlendByTheDistanceThatIsLeft) {
     NetworkTest test;
     test.AddSequence("near", 0, 1, true).motion = {20, 0, 0, 0};
