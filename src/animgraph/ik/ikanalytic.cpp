@@ -24,6 +24,16 @@ struct Limb { // three joints one after the other
     CTransform root, middle, end;
 };
 
+void AimLimb(Limb& limb, const Vector& target) {
+    const Vector start = limb.root.position;
+    const Quaternion swing =
+        RotationBetweenVectors(VectorNormalized(limb.end.position - start), VectorNormalized(target - start));
+    for (CTransform* joint : {&limb.root, &limb.middle, &limb.end}) {
+        joint->position = start + QuaternionRotate(swing, joint->position - start);
+        joint->orientation = QuaternionMultiply(swing, joint->orientation);
+    }
+}
+
 // In a way that the limb can bend about it while it reaches along the direction.
 Vector MakePerpendicular(const Vector& axis, const Vector& direction) {
     for (const Vector& candidate : {axis, Vector(0, 1, 0), Vector(0, 0, 1)}) {
@@ -118,7 +128,11 @@ bool SolveTwoBone(const IKChainData& chain, const CTransform& target, IPoseAcces
 bool SolvePerlin(const IKChainData& chain, const CTransform& target, IPoseAccessor& pose) {
     Joints joints(chain, pose);
     Limb limb{joints.Read(3), joints.Read(2), joints.Read(1)};
-    const Vector knee = VectorNormalized(limb.middle.position - limb.root.position);
+    const bool hasHinge = joints[2].HasHingeConstraint();
+    if (hasHinge) AimLimb(limb, target.position); // so that it bends to the side that it does now
+    Vector knee = VectorNormalized(limb.middle.position - limb.root.position);
+    if (hasHinge) // for a straight limb
+        knee += CrossProduct(QuaternionRotate(limb.middle.orientation, joints[2].GetHingeAxis()), knee) * 0.001f;
     if (!BendLimb(limb.root, limb.middle, limb.end, target.position, knee, chain.m_bDoBonesOrientAlongPositiveX))
         return false;
     joints.Write(3, limb.root);

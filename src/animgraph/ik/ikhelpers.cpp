@@ -23,13 +23,13 @@ void AimBoneAlongDirection(CTransform& bone, const Vector& direction, bool posit
 // --- Constraints --------------------------------------------------------------------------------------------
 
 CTransform ApplyJointConstraints(const IKChainData& chain, int joint, const CTransform& proposed, IPoseAccessor& pose,
-                                 bool write, IAnimationDebugRenderer* renderer) {
+                                 bool write, IAnimationDebugRenderer* renderer, bool withHinges) {
     const int debugLevel = renderer && chain.PassesDebugChainFilter() ? ik_debug_constraints.GetOrDefault() : 0;
     // The constraint that moves the joint least wins; one that moves it more than those before ends the search.
     CTransform result = proposed;
     float leastMove = std::numeric_limits<float>::max();
     for (const auto& constraint : chain.m_Joints[joint].m_JointConstraintData) {
-        if (!constraint) continue;
+        if (!constraint || (!withHinges && constraint->GetConstraintType() == IKConstraintType::Hinge)) continue;
         const CTransform limited = constraint->ApplyConstraint(chain, proposed, joint, pose, renderer, debugLevel);
         const float move = (limited.position - proposed.position).LengthSqr();
         if (!(move < leastMove)) break;

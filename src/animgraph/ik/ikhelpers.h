@@ -7,9 +7,9 @@
 namespace IK {
 
 // Where the joint's constraints let it be. `write` puts the joint there and turns its parent towards it; the first
-// joint is only written when the joint above the chain may be turned.
+// joint is only written when the joint above the chain may be turned. Who keeps to the hinges himself leaves them out.
 CTransform ApplyJointConstraints(const IKChainData& chain, int joint, const CTransform& proposed, IPoseAccessor& pose,
-                                 bool write, IAnimationDebugRenderer* renderer);
+                                 bool write, IAnimationDebugRenderer* renderer, bool withHinges = true);
 
 // Turns the first joint so that the last one is in the direction of the target.
 void AimChainRootAtTarget(const IKChainData& chain, IPoseAccessor& pose, const CTransform& target,

@@ -17,7 +17,13 @@ class FABRIKSolver {
 public:
     FABRIKSolver(const IKChainData& chain, const CTransform& target, IPoseAccessor& pose,
                  IAnimationDebugRenderer* renderer)
-        : m_Chain(chain), m_Target(target), m_Pose(pose), m_pRenderer(renderer), m_nLast(chain.m_Joints.Count() - 1) {
+        : m_Chain(chain), m_Target(target), m_Pose(pose), m_pRenderer(renderer), m_nLast(chain.m_Joints.Count() - 1),
+          m_bHasHinges(std::ranges::any_of(chain.m_Joints, &IKChainJointData::HasHingeConstraint)) {
+        // What points at the target already only has to bend, and does so in the plane of its hinges.
+        if (m_bHasHinges) {
+            for (int i = 1; i < m_nLast; ++i) BendStraightHinge(i);
+            AimChainRootAtTarget(chain, pose, target, nullptr);
+        }
         for (int i = 0; i <= m_nLast; ++i) {
             m_Before.push_back(Read(i));
             m_Lengths.push_back(i > 0 ? (m_Before[i].position - m_Before[i - 1].position).Length() : 0);
@@ -54,12 +60,22 @@ private:
     void Draw(Color color) const { DrawChainDebug(m_pRenderer, m_Chain, m_Pose, color); }
     void Write(int joint, const CTransform& transform) { m_Pose.SetWorldSpaceTransform(Bone(joint), transform); }
     CTransform Constrain(int joint, const CTransform& proposed, IAnimationDebugRenderer* renderer = nullptr) {
-        return ApplyJointConstraints(m_Chain, joint, proposed, m_Pose, true, renderer);
+        return ApplyJointConstraints(m_Chain, joint, proposed, m_Pose, true, renderer, !m_bHasHinges);
     }
     static Vector PlaceAt(const Vector& from, const Vector& towards, float distance) {
         return from + VectorNormalized(towards - from) * distance;
     }
 
+    // To the side that it is for; others show theirs.
+    void BendStraightHinge(int joint) {
+        CTransform bone = Read(joint);
+        const Vector above = VectorNormalized(bone.position - Read(joint - 1).position);
+        const Vector below = VectorNormalized(Read(joint + 1).position - bone.position);
+        if (!m_Chain.m_Joints[joint].HasHingeConstraint() || DotProduct(above, below) < 0.9999f) return;
+        const Vector axis = QuaternionRotate(bone.orientation, m_Chain.m_Joints[joint].GetHingeAxis());
+        bone.orientation = QuaternionMultiply(AxisAngleQuaternion(-20, axis), bone.orientation);
+        Write(joint, bone);
+    }
     void StretchAlong(const Vector& direction) {
         float distance = 0;
         for (int i = 1; i <= m_nLast; ++i) {
@@ -109,6 +125,7 @@ private:
     IPoseAccessor& m_Pose;
     IAnimationDebugRenderer* const m_pRenderer;
     const int m_nLast;
+    const bool m_bHasHinges;
     std::vector<CTransform> m_Before;
     std::vector<float> m_Lengths; // of the bone before each joint
     float m_flLength = 0;

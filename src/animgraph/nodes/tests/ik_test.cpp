@@ -65,6 +65,42 @@ TEST(IKSolvers, ReachTheTargetWithBonesOfTheSameLength) {
     EXPECT_FALSE(IK::SolveChain({}, {IKSolverType::IKSOLVER_CCD, 6}, {}, accessor, nullptr)) << "no joints";
 }
 
+// However far the limb has to turn for that. A straight one bends about the axis.
+TEST(IKSolvers, ALimbWithAHingeBendsToOneSideAndReachesItsTarget) {
+    struct Case {
+        float bend;
+        HingeAxis axis;
+        float side;
+    } cases[] = {
+        {-50, HingeAxis::Left, -1}, {-50, HingeAxis::Right, -1}, {0, HingeAxis::Left, -1}, {0, HingeAxis::Right, 1}};
+    LegTest test;
+    for (IKSolverType solver : {IKSolverType::IKSOLVER_Perlin, IKSolverType::IKSOLVER_Fabrik})
+        for (const Case& c : cases) {
+            SCOPED_TRACE(int(solver) * 1000 + int(c.bend));
+            IKChainData chain = GetIKChains(test.model)[0];
+            chain.m_ParentJoint = chain.m_Joints[0];
+            chain.m_Joints.erase(chain.m_Joints.begin()); // calf, foot and toe are left
+            CSmartPtr<CIKJointConstraintData_Hinge> hinge(new CIKJointConstraintData_Hinge);
+            hinge->m_HingeAxis = c.axis;
+            chain.m_Joints[1].m_JointConstraintData = {CSmartPtr<IIKJointConstraintData>(hinge)};
+            for (int i = 0; i < 100; ++i) {
+                CSmartPtr<CAnimPose> pose(new CAnimPose);
+                pose->SetSkeleton(test.graph->m_pSkeleton);
+                pose->SetToBindPose();
+                pose->SetLocalTransform(3, {{10, 0, 0}, 1, AxisAngleQuaternion(c.bend, {0, 1, 0})});
+                IK::CAnimPoseWrapper accessor(test.model, pose, {});
+                const auto at = [&](int bone) { return pose->GetModelSpaceTransform(bone).position; };
+                const Vector direction(std::sin(i * 0.7f), std::cos(i * 0.7f), float(i % 10) / 5 - 0.9f);
+                const Vector target = at(2) + VectorNormalized(direction) * (8.0f + float(i % 7) * 1.8f);
+                EXPECT_TRUE(IK::SolveChain(chain, {solver, 6}, {target, 1, {}}, accessor, nullptr));
+                EXPECT_LT((at(4) - target).Length(), 0.5f);
+                const Vector axis = QuaternionRotate(pose->GetModelSpaceTransform(2).orientation, {0, 1, 0});
+                const Vector across = VectorNormalized(CrossProduct(at(3) - at(2), at(4) - at(3)));
+                EXPECT_GT(DotProduct(across, axis) * c.side, 0.99f);
+            }
+        }
+}
+
 TEST(SolveIKChainNode, ReachesForWhatItsParametersSay) {
     LegTest test;
     auto& clip = test.AddClip(0);
