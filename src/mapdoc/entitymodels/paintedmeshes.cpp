@@ -35,6 +35,7 @@ void CModelHelper::UpdateMeshSnapshots(bool hasModelChanged) {
     }
 }
 
-void CModelHelper::OnRemovedFromMapDoc(CMapDoc* document) {
-    if (document && document->GetRootElement()) RemoveMeshSnapshotUser(*document->GetRootElement(), this);
+// Of a node in a prefab, that is the root of the prefab's map.
+void CModelHelper::OnRemovedFromMapDoc(CMapDoc*) {
+    if (CMapRootElement* root = GetOwnerNode()->GetRootElement()) RemoveMeshSnapshotUser(*root, this);
 }

@@ -6,6 +6,7 @@
 #include "mapdoc/entitymodels/modelhelper.h"
 #include "mapdoc/groups/group.h"
 #include "mapdoc/helperfactory.h"
+#include "mapdoc/instances/prefab.h"
 #include "mapdoc/snapshots/meshsnapshot.h"
 #include "mapdoc/tests/testmap.h"
 #include "movieobjects/movieobjects.h"
@@ -153,6 +154,26 @@ TEST_F(ModelHelperTest, TheMapRemembersWhatItsModelsWerePaintedOn) {
     m_Map.DeleteNode(lamp);
     EXPECT_TRUE(snapshot->GetUsers().empty());
     EXPECT_EQ(root.m_ReferencedMeshSnapshots.Count(), 1) << "another lamp may be painted";
+}
+
+TEST_F(ModelHelperTest, PaintInAPrefabIsRememberedByThePrefabsMap) {
+    {
+        CMapDoc room;
+        ASSERT_TRUE(room.NewMap("maps/room.kmap"));
+        room.CreateNode<CMapEntity>("")->SetKeyValue("model", "models/lamp.kmdl");
+        ASSERT_TRUE(room.SaveMapFile());
+    }
+    auto* prefab = m_Map.CreateNode<CMapPrefab>("prefab");
+    prefab->SetTargetMapPath("maps/room.kmap");
+    ASSERT_TRUE(prefab->GetTargetWorld());
+    CMapEntity& inside = *prefab->GetTargetWorld()->GetAllChildrenOfType<CMapEntity>()[0];
+    inside.AttachHelper(CreateMapHelper({"studio", {}, KeyValues3()}, inside, MapHelperLevel::ForEditing));
+    SetExtraVertexField(inside, 0, 0, "VertexPaintBlendParams", std::vector<Vector4D>(3));
+    const CDmeReferencedMeshSnapshot* snapshot = FindMeshSnapshot(*inside.GetRootElement(), "models/lamp.kmdl", "");
+    ASSERT_TRUE(snapshot);
+    EXPECT_EQ(snapshot->GetUsers().size(), 1u);
+    inside.DestroyHelpers();
+    EXPECT_TRUE(snapshot->GetUsers().empty());
 }
 
 TEST(ModelHelper, ReadsWhatTheGameSays) {
