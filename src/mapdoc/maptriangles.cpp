@@ -43,6 +43,7 @@ bool AddBentTriangles(const MapTriangleQuery_t& query, CMapNode& node, const CMa
                       MapTriangles_t& triangles) {
     if (node.GetMeshNode() != &node || std::ranges::none_of(path, &CMapInstance::GetDeformation)) return false;
     const CMapInstancePathState seen = ComputeInstancePathState(path, node, {});
+    if (!seen.m_pDeformation) return false; // an instance in the tile is scaled to nothing
     MapTriangleQuery_t all = query;
     all.ignoreBox = true;
     all.toSpace = node.GetTransformMatrix();

@@ -3,6 +3,7 @@
 #include "datamodel/undoexchange.h"
 #include "mapdoc/afterundo.h"
 #include "mapdoc/instances/editscopes.h"
+#include "mapdoc/mesh/meshpositions.h"
 #include "mapdoc/selection/selectionhandles.h"
 #include "polygonmesh/subdivision.h"
 
@@ -231,6 +232,19 @@ static bool IsInBox(CMapNode& node, const AABB_t& box, const matrix3x4_t& worldT
            (box.ContainsPoint(bounds.m_vMinBounds) && box.ContainsPoint(bounds.m_vMaxBounds));
 }
 
+// Measuring each sculpted face of a whole map takes long.
+static bool IsMeshNearBox(const CMapMesh& mesh, const AABB_t& box, const matrix3x4_t& worldToBox) {
+    constexpr float kMargin = 1; // far from the origin, places aren't exact
+    matrix3x4_t toBox;
+    ConcatTransforms(worldToBox, mesh.GetTransformMatrix(), toBox);
+    const AABB_t bounds = GetMeshBounds(mesh.GetPolyMesh(), toBox).transformed;
+    for (int axis = 0; axis < 3; ++axis)
+        if (bounds.m_vMinBounds[axis] > box.m_vMaxBounds[axis] + kMargin ||
+            bounds.m_vMaxBounds[axis] < box.m_vMinBounds[axis] - kMargin)
+            return false;
+    return true;
+}
+
 static bool IsPartInBox(const MapItem_t& item, const AABB_t& box, const matrix3x4_t& worldToBox) {
     const CPolygonMesh& mesh = item.GetMesh()->GetPolyMesh();
     matrix3x4_t toBox;
@@ -259,7 +273,12 @@ bool CSelection::SelectInBox(const AABB_t& box, const matrix3x4_t& worldToBox, S
     MapItems_t found;
     if (kind != MapItemKind::Node) {
         found = GetPartsOfNodes(std::span(&content, 1), kind);
-        std::erase_if(found, [&](const MapItem_t& item) { return !IsPartInBox(item, box, worldToBox); });
+        std::unordered_map<const CMapMesh*, bool> isNear;
+        std::erase_if(found, [&](const MapItem_t& item) {
+            const auto [mesh, isNew] = isNear.try_emplace(item.GetMesh());
+            if (isNew) mesh->second = IsMeshNearBox(*mesh->first, box, worldToBox);
+            return !mesh->second || !IsPartInBox(item, box, worldToBox);
+        });
         return Select(found, mode);
     }
     for (CMapNode* node : content->GetAllChildren(MAPWALK_SKIP_WORLDS | MAPWALK_SKIP_INSTANCE_TARGETS)) {

@@ -34,7 +34,7 @@ private:
 
 class CTileSetMapUse {
 public:
-    // What is called when the map has been loaded again.
+    // What is called when the map has been loaded again. Meanwhile the map stays in use.
     explicit CTileSetMapUse(std::function<void()> onChanged = {}) : m_OnChanged(std::move(onChanged)) {}
     CTileSetMapUse(const CTileSetMapUse&) = delete;
     ~CTileSetMapUse() { Release(); }
