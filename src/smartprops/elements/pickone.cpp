@@ -83,9 +83,10 @@ const CSmartPropElement* Pick(CSmartPropEvaluationContext& context, SmartPropCho
     for (int i = 0; i < count && !isStored; ++i)
         if (candidates.children[i]->m_nElementID == config.m_nChoiceValue) chosen = i, isStored = true;
 
-    if (!isStored && !isRandom && !isConfigurable) {
+    const bool isRerolled = command == SmartPropChoiceCommand_t::Reroll;
+    if ((!isStored || isRerolled) && !isRandom && !isConfigurable) {
         // What is valid chooses, each time anew, until a command steps on from what is shown.
-        const bool isStep = command != SmartPropChoiceCommand_t::None && command != SmartPropChoiceCommand_t::Reroll;
+        const bool isStep = command != SmartPropChoiceCommand_t::None && !isRerolled;
         if (count == 0 || !isStep) {
             config.m_nChoiceValue = SmartPropElementConfig_t::UNSET;
             return count == 0 ? nullptr : candidates.children[0];
@@ -94,7 +95,7 @@ const CSmartPropElement* Pick(CSmartPropEvaluationContext& context, SmartPropCho
     }
     if (count == 0) return nullptr;
 
-    if (!isStored || (isRandom && command == SmartPropChoiceCommand_t::Reroll)) {
+    if (!isStored || (isRandom && isRerolled)) {
         const float total = std::accumulate(candidates.weights.begin(), candidates.weights.end(), 0.0f);
         chosen = isRandom ? FindWeighted(candidates.weights, context.m_MasterRandomStream.RandomFloat(0, total)) : 0;
     } else if (command == SmartPropChoiceCommand_t::Next) {

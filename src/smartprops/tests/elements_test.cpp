@@ -126,8 +126,8 @@ TEST(PickOne, KeepsTheChoiceAndFollowsTheUser) {
     const std::pair<SmartPropChoiceCommand_t, const char*> steps[] = {{None, "a 0 0 0"},
                                                                       {Previous, "c 0 0 0"},
                                                                       {None, "c 0 0 0"},
-                                                                      {Reroll, "c 0 0 0"}, // only random ones
-                                                                      {Next, "a 0 0 0"},
+                                                                      {Reroll, "a 0 0 0"}, // the first one again
+                                                                      {Next, "b 0 0 0"},
                                                                       {Clear, ""},
                                                                       {None, ""},
                                                                       {Next, "a 0 0 0"}};
