@@ -232,13 +232,11 @@ void CMapTrelTileGrid::PlaceObject(const TileGridLayer_t& layer, int point) {
 void CMapTrelTileGrid::OnChildChanged(CMapNode* child, MapNodeChange_t change) {
     CMapTileGrid::OnChildChanged(child, change);
     const auto* object = change == MAPNODE_CHANGED ? ElementCast<CMapTileObject>(child) : nullptr;
-    if (!object || !object->GetTargetWorld() || object->m_nTileSetMapIndex < 0 ||
-        object->m_nTileSetMapIndex >= TILE_SET_MAPS)
-        return;
+    if (!object || object->m_nTileSetMapIndex < 0 || object->m_nTileSetMapIndex >= TILE_SET_MAPS) return;
     m_TileMaps[size_t(object->m_nTileSetMapIndex)].isOutdated = true;
-    if (!GetTileWorld()) return;
-    ShowActiveLayer(); // which learns the names of the map's types
-    FollowBaseMap();   // whose objects have them
+    if (!GetTileWorld() || !object->GetTargetWorld()) return; // which may be about to come
+    ShowActiveLayer();                                        // which learns the names of the map's types
+    FollowBaseMap();                                          // whose objects have them
 }
 
 void CMapTrelTileGrid::SetTileSetMap(int index, const char* path) {
@@ -247,6 +245,7 @@ void CMapTrelTileGrid::SetTileSetMap(int index, const char* path) {
     MarkModified(); // the cells take tiles and numbers of the other map
     m_bIsEdited = true;
     CMapTileGrid::SetTileSetMap(index, path);
+    if (const CMapTileObject* object = GetTileObject(index); object && !object->GetTargetWorld()) ShowActiveLayer();
     m_bIsEdited = false;
 }
 
@@ -263,8 +262,13 @@ CMapTrelTileGrid::TileMapNews_t CMapTrelTileGrid::FollowTileSetMaps() {
     int sets = 0, perEdge = 0; // edges count only if all tile sets want it so
     for (int i = 0; i < TILE_SET_MAPS; ++i) {
         const CMapTileObject* object = GetTileWorld() ? GetTileObject(i) : nullptr;
-        if (!object || !object->GetTargetWorld()) continue;
+        if (!object) continue;
         TileMap_t& map = m_TileMaps[size_t(i)];
+        if (!object->GetTargetWorld()) { // nobody has chosen one, or it is missing: the layers keep what was chosen
+            if (!map.path.IsEmpty()) news[size_t(i)] = TileMapNews::OtherMap;
+            map = {};
+            continue;
+        }
         if (map.isOutdated) {
             const bool isSame = K_stricmp_fast(map.path, object->GetTargetMapPath()) == 0;
             news[size_t(i)] = isSame ? TileMapNews::Edited : TileMapNews::OtherMap;

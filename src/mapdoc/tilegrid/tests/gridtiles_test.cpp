@@ -482,6 +482,38 @@ TEST_F(GridTilesTest, PaintIsDataOfTheTilesMeshes) {
     EXPECT_EQ(countGrass(), 0);
 }
 
+TEST_F(GridTilesTest, ShowsNothingOfAMapThatIsGoneAndKeepsWhatWasChosen) {
+    grid->ChangeLayer("Paint", [](TileGridLayer_t& layer) {
+        layer.blend[0].flags = BLEND_COLOR;
+        layer.cells[3].materialSet = 1;
+        layer.objects[size_t(0)].treeType = 1;
+    });
+    g_pDataModel->PopUndo();
+    const auto describe = [&] {
+        m_Map.GetWorld()->UpdateBounds();
+        std::string text = std::to_string(grid->GetTileWorld()->GetAllChildrenOfType<CMapGrassTile>().Count()) +
+                           " grass, " + (grid->GetObjectTiles(0) ? "oak, " : "") + GetTileName(3);
+        return text + ", up to " + std::to_string(int(grid->GetLocalBounds().m_vMaxBounds.z));
+    };
+    const std::string before = describe();
+    EXPECT_EQ(before, "1 grass, oak, flat, up to 100");
+    for (const char* path : {"", "maps/missing.kmap"}) {
+        SCOPED_TRACE(path);
+        const TileInstanceList_t chosen = grid->GetLayer(0).cellTiles.at(3);
+        grid->SetTileSetMap(0, path);
+        EXPECT_EQ(describe(), "0 grass, , up to 0");
+        EXPECT_EQ(grid->GetLayer(0).cells[3].materialSet, 1);
+        EXPECT_EQ(grid->GetLayer(0).cellTiles.at(3), chosen);
+        grid->SetTileSetMap(0, "maps/tiles.kmap");
+        EXPECT_EQ(describe(), before);
+        g_pDataModel->Undo();
+        EXPECT_EQ(describe(), "0 grass, , up to 0");
+        g_pDataModel->Undo();
+        EXPECT_EQ(describe(), before);
+    }
+    g_pDataModel->PushUndo("Test");
+}
+
 TEST_F(GridTilesTest, BecomesOrdinaryNodesForTheBuild) {
     grid->ChangeLayer("Paint", [](TileGridLayer_t& layer) {
         for (TileGridBlendSample_t& sample : layer.blend) sample.height = 138;
