@@ -19,6 +19,11 @@ struct KV3FileKind_t {
     std::string_view optionalMember = {};
     // Some texts name files of the user interface in its own way.
     bool hasInterfaceNames = false;
+    // Names in these members may lack their extension.
+    struct TypedMember {
+        std::string_view name, extension;
+    };
+    std::span<const TypedMember> typedMembers = {};
 };
 
 constexpr FixupTexts_t Texts(const char* begin, const char* convertFailed = FixupTexts_t().convertFailed) {
@@ -32,9 +37,11 @@ constexpr KV3FileKind_t kParticleSystem{.format = g_KV3Format_ParticleSystem,
                                             Texts("&nbsp;&nbsp;Fixing up references in KPCF file:<br>{path}<br><br>\n"),
                                         .anyExtension = true,
                                         .optionalMember = "m_previewModel"};
+constexpr KV3FileKind_t::TypedMember kSmartPropMembers[] = {{"m_sSmartProp", ".ksmart"}, {"m_sModelName", ".kmdl"}};
 constexpr KV3FileKind_t kSmartProp{.format = g_KV3Format_SmartProp,
                                    .texts =
-                                       Texts("&nbsp;&nbsp;Fixing up references in KSMART file:<br>{path}<br><br>\n")};
+                                       Texts("&nbsp;&nbsp;Fixing up references in KSMART file:<br>{path}<br><br>\n"),
+                                   .typedMembers = kSmartPropMembers};
 constexpr KV3FileKind_t kDataDefinition{
     .format = g_KV3Format_Generic,
     .texts = Texts("&nbsp;&nbsp;Fixing up references in KDATA file:<br>{path}<br><br>\n"),
@@ -92,7 +99,7 @@ bool CCopyRename_KV3File::FixupReferences(CReferenceVisitor& visit) {
 
 void CCopyRename_KV3File::FixupText(CReferenceVisitor& visit, KeyValues3& text, std::string_view member) const {
     const KV3SpecificType type = text.GetSpecificType();
-    const CUtlString old = text.GetString();
+    CUtlString old = text.GetString();
     if (!m_Document.onlyMember.empty()) {
         if (K_stricmp_fast(member, m_Document.onlyMember) != 0) return;
         if (const std::optional<CUtlString> newName = visit(old)) text.SetString(*newName);
@@ -104,6 +111,9 @@ void CCopyRename_KV3File::FixupText(CReferenceVisitor& visit, KeyValues3& text, 
         return;
     }
     const bool isMarked = type == KV3SpecificType::Resource || type == KV3SpecificType::ResourceName;
+    if (!old.IsEmpty() && GetFileExtension(old).empty())
+        for (const auto& [name, extension] : m_Document.typedMembers)
+            if (K_stricmp_fast(member, name) == 0) old += std::string(extension);
     const std::string extension = GetFileExtension(old);
     if (!isMarked && (extension.empty() || !(m_Document.anyExtension || IsHandledExtension(extension)))) return;
     const bool isOptional =
