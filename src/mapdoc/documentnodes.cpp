@@ -113,6 +113,7 @@ void CMapDoc::DeleteNode(CMapNode* node, bool prune) {
     if (!parent || node->GetMapDoc() != this) return;
     GetEditScopes().CloseBelow(*node);
     KeepNodesShownByOthers(*node);
+    const DmElementHandle_t parentHandle = parent->GetHandle();
     const bool isMesh = node->GetMeshNode();
     const std::vector<DmElementHandle_t> shown = FindNodesShownOnlyBy(*node);
     std::vector<DmElementHandle_t> tree, previews, instances;
@@ -132,6 +133,8 @@ void CMapDoc::DeleteNode(CMapNode* node, bool prune) {
     for (const DmElementHandle_t handle : instances) // those that have shown it, and show nothing now
         if (auto* instance = g_pDataModel->GetElement<CMapNode>(handle); instance && !instance->IsNodeValid())
             DeleteNode(instance, prune);
+    parent = g_pDataModel->GetElement<CMapNode>(parentHandle);
+    if (!parent) return; // it went with the last of these
     const bool isEmpty = parent->IsGroup() ? parent->GetChildNodes().empty() : isMesh && IsEmptyBrushEntity(*parent);
     if (prune && isEmpty && !parent->IsInstanceTarget()) DeleteNode(parent, true);
 }

@@ -29,7 +29,7 @@ bool CMapGroup::IsEquivalentTo(const CMapNode& other) const {
 
 int CMapGroup::GetTransformCapabilities() const {
     const int allowed = CMapNode::GetTransformCapabilities();
-    const bool hasInstances = std::ranges::any_of(GetAllChildren(), &CMapNode::IsInstance);
+    const bool hasInstances = std::ranges::any_of(GetAllChildren(MAPWALK_SKIP_WORLDS), &CMapNode::IsInstance);
     return hasInstances ? allowed & (MAPTRANSFORM_MOVE | MAPTRANSFORM_ROTATE) : allowed;
 }
 

@@ -133,6 +133,16 @@ TEST_F(GroupTest, MembersComeBackWhereTheyLayFromStepsThatMoveTheGroup) {
     EXPECT_EQ(member->GetOrigin(), Vector(9, 0, 0));
 }
 
+TEST_F(GroupTest, InstancesGoWithTheGroupThatTheyHaveShown) {
+    const CDisableUndo disableUndo; // else all of it is only hidden
+    auto* around = m_Map.CreateNode<CMapGroup>("around");
+    auto* shown = m_Map.CreateNode<CMapGroup>("shown", around);
+    m_Map.CreateNode<CMapNode>("inside", shown);
+    m_Map.CreateNode<CMapInstance>("seen there", around)->ShowNode(*shown);
+    m_Map.DeleteNode(shown);
+    EXPECT_TRUE(m_Map.GetWorld()->GetChildNodes().empty());
+}
+
 TEST_F(GroupTest, GroupColorsAreNeitherGreenNorBlue) {
     for (int i = 0; i < 200; ++i) {
         const Color color = PickRandomGroupColor();
