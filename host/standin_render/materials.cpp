@@ -77,10 +77,9 @@ StandInMaterials::~StandInMaterials() { g_pMaterialSystem2 = nullptr; }
 const IMaterial2* StandInMaterials::GetMaterial(const ResourceBinding_t* resource) {
     if (!resource || !g_pFullFileSystem) return nullptr;
     std::scoped_lock lock(m_Mutex);
-    const auto [known, isNew] = m_Materials.try_emplace(resource->name);
-    if (!isNew) return known->second.get();
+    std::shared_ptr<const IMaterial2>& known = m_Materials[resource->name];
     KeyValues file("");
-    if (file.LoadFromFile(g_pFullFileSystem, resource->name, "CONTENT") && !file.SubKeys().empty())
-        known->second = std::make_shared<Material>(file.SubKeys().front());
-    return known->second.get();
+    if (!known && file.LoadFromFile(g_pFullFileSystem, resource->name, "CONTENT") && !file.SubKeys().empty())
+        known = std::make_shared<Material>(file.SubKeys().front());
+    return known.get();
 }

@@ -21,5 +21,5 @@ private:
     const IMaterial2* GetMaterial(const ResourceBinding_t* resource) override;
 
     std::mutex m_Mutex;
-    std::unordered_map<std::string, std::shared_ptr<const IMaterial2>> m_Materials; // null: can't be read
+    std::unordered_map<std::string, std::shared_ptr<const IMaterial2>> m_Materials; // null: couldn't be read yet
 };

@@ -1,27 +1,9 @@
 #pragma once
-// Which nodes would show a resource of which there is no file yet. They hear when it is written.
+// Nodes may show resources that have no file yet, such as a map that somebody else is still making.
 
-#include "datamodel/element.h"
-#include "iface/assetsystem.h"
-
-#include <functional>
-#include <map>
-#include <set>
+#include "morv0/text.h"
 
 class CMapNode;
 
-class CMapMissingResources final : private IAssetFileListener {
-public:
-    // Called for each of the nodes that is still in a map.
-    explicit CMapMissingResources(std::function<void(CMapNode& node)> onWritten);
-    ~CMapMissingResources();
-    CMapMissingResources(const CMapMissingResources&) = delete;
-
-    bool Add(const char* name, const CMapNode& node); // true for the first node that misses the resource
-
-private:
-    void OnAssetFilesChanged(const CUtlVector<AssetFileChange_t>& changes) override;
-
-    const std::function<void(CMapNode& node)> m_OnWritten;
-    std::map<std::string, std::set<DmElementHandle_t>> m_Nodes; // by resource
-};
+// Calls `show` when the resource is written, if the node is in a map then. True for the first node that misses it.
+bool ShowWhenWritten(TextView resource, const CMapNode& node, void (*show)(CMapNode& node));

@@ -2,6 +2,7 @@
 
 #include "mapdoc/cables/cable.h"
 #include "mapdoc/editoroptions.h"
+#include "mapdoc/mesh/missingmaterials.h"
 #include "mapdoc/nodedrawing.h"
 
 static CMesh MakeMesh(const TubeMesh_t& tube) {
@@ -62,7 +63,8 @@ void CMapCable::Render(CToolRenderContext& context) {
         if (m_bCollisionEnabled) DrawCollision(context);
         if (context.IsSelectionPass()) return; // it is clicked by what one sees
     }
-    if (!m_Tube) m_Tube = MakeMeshBuffers(MakeMesh(BuildRenderMesh()), LoadMaterial(m_MaterialName));
+    const CMaterialHandle material = LoadDrawnMaterial(m_MaterialName, *this);
+    if (!m_Tube || m_Tube->draw.material != material) m_Tube = MakeMeshBuffers(MakeMesh(BuildRenderMesh()), material);
     {
         const ToolTransformScope place(context, GetTransformMatrix());
         const bool isSelectionPass = context.IsSelectionPass();

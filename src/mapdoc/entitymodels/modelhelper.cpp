@@ -8,7 +8,7 @@
 #include "mapdoc/instances/instance.h"
 #include "mapdoc/mapconvars.h"
 #include "mapdoc/maptriangles.h"
-#include "mapdoc/mesh/materials.h"
+#include "mapdoc/mesh/missingmaterials.h"
 #include "mapdoc/resources.h"
 #include "mapdoc/snapshots/meshsnapshot.h"
 #include "morv0/kv3text.h"
@@ -259,6 +259,8 @@ void CModelHelper::SetLightMode(IMapModelInstance& model, int mode) {
 
 void CModelHelper::SetMaterialOverride(const char* name) {
     const CMaterialHandle material = LoadMaterial(name);
+    if (IsMaterialMissing(material))
+        ShowWhenMaterialWritten(name, *GetOwnerNode(), [](CMapNode& waiting) { waiting.RebuildHelpers(); });
     if (material == m_MaterialOverride) return;
     m_MaterialOverride = material;
     GetOwnerNode()->InvalidateRenderables();

@@ -126,6 +126,9 @@ private:
     const char* GetErrorMap() const override { return "maps/error.kmap"; }
     void OnMapChanging(CMapRootElement* root) override;
     void OnMapChanged(CMapRootElement* root) override;
+    void OnMapWritten() override {
+        if (!GetTargetRoot() || m_Map.IsErrorMap()) ReloadTarget();
+    }
     void OnMapSaving(bool begins) override;
     bool IsMapOpen() const override { return IsContentPlaced(); }
     // Also of a closed one: nodes may be put into it. While a step is undone, its map may only be shown again.

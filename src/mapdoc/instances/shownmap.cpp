@@ -1,6 +1,7 @@
 #include "mapdoc/instances/shownmap.h"
 
 #include "mapdoc/mapdoc.h"
+#include "mapdoc/missingresources.h"
 #include "morv0/logging.h"
 
 CMapDoc* CShownMap::GetHolderDocument() const { return m_Node.GetMapDoc(); }
@@ -27,6 +28,8 @@ void CShownMap::Load() {
     const bool isCycle = !m_Owner.CanShowOwnMap() && g_pMapFileManager->IsShownIn(path.c_str(), m_Node);
     if (isCycle) Warning("%s can't be shown inside of itself.\n", path.c_str());
     const bool isLoaded = !isCycle && g_pMapFileManager->OpenMapFile(*this, path.c_str()); // which warns
+    if (!isLoaded && !isCycle)
+        ShowWhenWritten(path, m_Node, [](CMapNode& node) { dynamic_cast<IShowsMap&>(node).OnMapWritten(); });
     m_bIsErrorMap = !isLoaded && m_Owner.GetErrorMap();
     if (m_bIsErrorMap) g_pMapFileManager->OpenMapFile(*this, m_Owner.GetErrorMap());
     document->FireEvent(kMapLoadPopScope);

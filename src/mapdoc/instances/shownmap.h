@@ -16,6 +16,7 @@ public:
     virtual void OnMapChanged(CMapRootElement* root) = 0;
     virtual bool IsMapOpen() const = 0;                      // for editing in place: it stays as it is
     virtual bool IsMapEdited() const { return IsMapOpen(); } // by changes of its nodes; else they only show it
+    virtual void OnMapWritten() = 0;                         // the wanted one, which couldn't be loaded before
     virtual void OnMapSaving(bool /*begins*/) {}             // or it ends: the map has its own values meanwhile
     // In which the node is. For most, that would never end.
     virtual bool CanShowOwnMap() const { return false; }

@@ -1,7 +1,7 @@
 // The surface in viewports, and how it came about.
 
 #include "mapdoc/isosurface/isosurface.h"
-#include "mapdoc/mesh/materials.h"
+#include "mapdoc/mesh/missingmaterials.h"
 #include "mapdoc/nodedrawing.h"
 
 static CMesh MakeMesh(const IsosurfaceGeometry_t& surface) {
@@ -31,7 +31,7 @@ void CMapIsoSurface::HitTestSurface(CHitTestQuery& query) {
 void CMapIsoSurface::Render(CToolRenderContext& context) {
     const ToolTransformScope place(context, GetTransformMatrix());
     if (!m_bHideSurface && !context.IsSelectionPass()) {
-        const CMaterialHandle material = LoadMaterial(GetMaterialName());
+        const CMaterialHandle material = LoadDrawnMaterial(GetMaterialName(), *this);
         if (!m_Drawn || m_Drawn->draw.material != material)
             m_Drawn = MakeMeshBuffers(MakeMesh(m_Result.surface), material);
         const ToolModeScope shaded(context, TOOLMODE_SHADED);

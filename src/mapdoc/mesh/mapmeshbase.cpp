@@ -11,6 +11,7 @@
 #include "mapdoc/mesh/meshoverlays.h"
 #include "mapdoc/mesh/meshpositions.h"
 #include "mapdoc/mesh/meshstreams.h"
+#include "mapdoc/mesh/missingmaterials.h"
 #include "mapdoc/rayflags.h"
 #include "mapdoc/resources.h"
 #include "mapdoc/worldraytrace.h"
@@ -100,6 +101,19 @@ uint32_t CMapMeshBase::ComputeBuildFlags() const {
 
 // --- Materials ------------------------------------------------------------------------------------------
 
+// The mesh gets the data that the material reads, as when the map is opened with it. That is no edit.
+static void ShowWrittenMaterial(CMapNode& node) {
+    const CDisableUndo disableUndo;
+    const CNoMapEdits noEdits;
+    auto& owner = static_cast<CMapMeshBase&>(node);
+    CTolmerPolyMesh& mesh = owner.GetPolyMesh();
+    const bool hasLostFaces = mesh.HasLostFaces();
+    mesh.UpdateMaterialTable();
+    mesh.SetHasLostFaces(hasLostFaces);
+    owner.RefreshMaterialHideFlags();
+    owner.OnNodeChanged(MAPNODE_CHANGED);
+}
+
 void CMapMeshBase::RefreshMaterialHideFlags() {
     const CMapDoc* document = GetMapDoc();
     const bool isLookedAt =
@@ -110,6 +124,8 @@ void CMapMeshBase::RefreshMaterialHideFlags() {
                             (!showsBlockers && world && world->HasTileObjects()); // which are seen as they are built
     for (int i = 0; i < m_Mesh.GetMaterialCount(); ++i) {
         const CMaterialHandle material = m_Mesh.GetMaterialResource(i);
+        if (document && m_Mesh.GetMaterialSlots().IsValidIndex(i) && IsMaterialMissing(material))
+            ShowWhenMaterialWritten(m_Mesh.GetMaterialSlots()[i].name, *this, &ShowWrittenMaterial);
         const uint32_t bit = GetMaterialInt(material, kMaterialHidesForBuild) != 0 ? 4 : 1;
         const bool hide = (hidesTools && GetMaterialInt(material, kMaterialIsForTools) != 0) ||
                           (showsBlockers && !IsVisBlockingMaterial(material));

@@ -4,6 +4,7 @@
 #include "mapdoc/maptriangles.h"
 #include "mapdoc/mesh/collisionshapes.h"
 #include "mapdoc/mesh/meshoverlays.h"
+#include "mapdoc/mesh/missingmaterials.h"
 #include "mapdoc/nodedrawing.h"
 #include "mathlib/tiledeform.h"
 #include "modeldata/shapetriangles.h"
@@ -42,8 +43,12 @@ const CPolygonMeshInstanceRenderData* CMapMeshRenderData::UpdateInstance(const C
     }
     if (instance.materials != materials) {
         instance.renderData.ClearMaterialOverrides();
-        for (int i = 0; i < materials.Count(); ++i)
-            if (!materials[i].IsEmpty()) instance.renderData.SetMaterialOverride(i, LoadMaterial(materials[i]));
+        for (int i = 0; i < materials.Count(); ++i) {
+            if (materials[i].IsEmpty()) continue;
+            const CMaterialHandle material = LoadDrawnMaterial(materials[i], node);
+            instance.renderData.SetMaterialOverride(i, material);
+            if (IsMaterialMissing(material)) materials[i] = ""; // it may be there the next time
+        }
         instance.materials = std::move(materials);
     }
     instance.renderData.UpdateRenderData(node.GetPolyMesh(), m_RenderData, data->cornerStreams);

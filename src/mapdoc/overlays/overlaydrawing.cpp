@@ -3,6 +3,7 @@
 #include "mapdoc/editoroptions.h"
 #include "mapdoc/gamedata/gameconfig.h"
 #include "mapdoc/mapconvars.h"
+#include "mapdoc/mesh/missingmaterials.h"
 #include "mapdoc/nodedrawing.h"
 #include "mapdoc/overlays/staticoverlay.h"
 #include "polygonmesh/facepolygons.h"
@@ -100,7 +101,8 @@ void CMapStaticOverlay::DrawSurfaces(CToolRenderContext& context, View_t& view, 
         CMaterialHandle material = GetPolyMesh().GetMaterialResource(surface.material);
         if (look && GetPolyMesh().GetMaterialSlots().IsValidIndex(surface.material)) { // tile sets replace some
             const CUtlString& name = GetPolyMesh().GetMaterialSlots()[surface.material].name;
-            if (const CUtlString& shown = look->GetMaterial(name); shown != name) material = LoadMaterial(shown);
+            if (const CUtlString& shown = look->GetMaterial(name); shown != name)
+                material = LoadDrawnMaterial(shown, *this);
         }
         if (!surface.drawn || surface.drawn->draw.material != material)
             surface.drawn = MakeMeshBuffers(MakeMesh(surface), material);

@@ -3,6 +3,7 @@
 #include "iface/globals.h"
 #include "iface/resourcesystem.h"
 #include "mapdoc/mapdoc.h"
+#include "mapdoc/missingresources.h"
 #include "mapdoc/rayflags.h"
 #include "mapdoc/worldraytrace.h"
 #include "particleslib/particleproperty.h"
@@ -67,9 +68,7 @@ static void PlayWrittenEffects(CMapNode& node) {
         if (auto* particles = dynamic_cast<CParticleHelper*>(helper.get())) particles->OnDefinitionWritten();
 }
 
-CMapParticles::CMapParticles(ISceneWorld* world) : m_pWorld(world), m_Missing(&PlayWrittenEffects) {
-    m_Manager.Init(this);
-}
+CMapParticles::CMapParticles(ISceneWorld* world) : m_pWorld(world) { m_Manager.Init(this); }
 
 CMapParticles::~CMapParticles() { m_Manager.Shutdown(); }
 
@@ -109,7 +108,7 @@ std::unique_ptr<IMapParticleEffect> CMapParticles::CreateEffect(const char* defi
     if (!resource) resource = g_pResourceSystem->GetResourceBinding(definition); // the log then names it
     auto effect = std::make_unique<MapParticleEffect>(m_Manager, std::move(resource), helper, path);
     if (effect->Play()) return effect;
-    if (const CMapNode* owner = helper.GetOwnerNode()) m_Missing.Add(definition, *owner);
+    if (const CMapNode* owner = helper.GetOwnerNode()) ShowWhenWritten(definition, *owner, &PlayWrittenEffects);
     return nullptr;
 }
 

@@ -4,7 +4,6 @@
 //     CMapParticles particles(world);
 //     particles.Update(seconds); // in each frame, on the map's thread
 
-#include "mapdoc/missingresources.h"
 #include "mapdoc/particles/particlehelper.h"
 #include "particleslib/particlemgr.h"
 
@@ -46,5 +45,4 @@ private:
     CParticleMgr m_Manager;
     ISceneWorld* m_pWorld;
     int m_nFrame = 0;
-    CMapMissingResources m_Missing;
 };

@@ -38,6 +38,9 @@ private:
     void OnMapChanging(CMapRootElement* root) override;
     void OnMapChanged(CMapRootElement* root) override;
     bool IsMapOpen() const override { return IsOpen(); }
+    void OnMapWritten() override {
+        if (!GetTargetRoot()) m_Map.Reload();
+    }
 
     CShownMap m_Map{*this, *this};
     DmElementHandle_t m_hTerrain;

@@ -1,7 +1,7 @@
 // Terrain in viewports: its ground, the objects and the grass on it, and the lines of a selected one.
 
 #include "mapdoc/grass/grassdrawing.h"
-#include "mapdoc/mesh/materials.h"
+#include "mapdoc/mesh/missingmaterials.h"
 #include "mapdoc/nodedrawing.h"
 #include "mapdoc/terrain/detail.h"
 #include "mapdoc/terrain/grass.h"
@@ -12,7 +12,7 @@
 
 void CMapTerrainGround::Render(CToolRenderContext& context) {
     const ToolTransformScope place(context, GetTransformMatrix());
-    const CMaterialHandle material = LoadMaterial(m_MaterialName);
+    const CMaterialHandle material = LoadDrawnMaterial(m_MaterialName, *this);
     m_Drawn.resize(m_Blocks.size());
     for (size_t i = 0; i < m_Blocks.size(); ++i) {
         DrawnBlock& drawn = m_Drawn[i];

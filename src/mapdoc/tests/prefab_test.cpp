@@ -1,6 +1,7 @@
 #include "testmap.h"
 
 #include "content/content.h"
+#include "iface/assetsystem.h"
 #include "mapdoc/instances/editscopes.h"
 #include "mapdoc/instances/prefab.h"
 #include "mapdoc/openmaps.h"
@@ -32,6 +33,14 @@ struct PrefabTest : MapDocTest {
     }
     const CUndoScope m_Undo{"Test"};
 };
+
+TEST_F(PrefabTest, ItsMapMayBeWrittenLater) {
+    CMapPrefab& prefab = Make(m_Map, "maps/Late.kmap");
+    EXPECT_FALSE(prefab.GetTargetWorld());
+    m_Workspace.Write("content/village/maps/late.kmap", m_Workspace.Read("content/village/maps/room.kmap"));
+    g_pAssetSystem->NotifyPathChanged("c:/content/village/maps/late.kmap");
+    EXPECT_EQ(prefab.GetTargetWorld() ? Radius(*prefab.GetTargetWorld()) : "nothing", "3");
+}
 
 TEST_F(PrefabTest, ShowsAnotherMapWithItsOwnValues) {
     CMapPrefab& prefab = Make(m_Map, "maps\\room.kmap");

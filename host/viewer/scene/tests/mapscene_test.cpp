@@ -1,5 +1,6 @@
 #include "common/tests/logcapture.h"
 #include "content/content.h"
+#include "iface/assetsystem.h"
 #include "mapdoc/boxes/box.h"
 #include "mapdoc/cables/cable.h"
 #include "mapdoc/editoroptions.h"
@@ -142,6 +143,40 @@ TEST_F(Village, LooksTheSameEachTimeItIsOpened) {
     scene.emplace();
     ASSERT_TRUE(scene->Open("maps/village.kmap"));
     EXPECT_EQ(paint(), first);
+}
+
+TEST_F(Village, LooksTheSameWhenItsFilesComeLate) {
+    std::string error;
+    const std::unique_ptr<ScenePainter> painter = ScenePainter::Create(&error);
+    ASSERT_TRUE(painter) << error;
+    const ToolView_t camera = ToolView_t::Perspective({-700, -600, 500}, {0, 0, 50}, 60, 320, 240);
+    const auto paint = [&] {
+        scene->Update(0.1f);
+        std::vector<ISceneWorld*> worlds = scene->GetWorlds(camera);
+        std::erase_if(worlds, [](const ISceneWorld* world) { return world->GetKind() == SCENEWORLD_PARTICLES; });
+        return painter->Paint(camera, worlds).pixels;
+    };
+    const std::vector<Color> complete = paint();
+    scene.reset();
+    const std::string content = folder + "/content/village/", elsewhere = folder + "/elsewhere/";
+    const auto move = [&](const std::string& from, const std::string& to) {
+        std::filesystem::create_directories(to);
+        for (const char* name : {"materials", "maps/prefabs"}) {
+            std::filesystem::create_directories(std::filesystem::path(to + name).parent_path());
+            std::filesystem::rename(from + name, to + name);
+            const std::string there = (std::filesystem::exists(elsewhere + name) ? elsewhere : content) + name;
+            for (const auto& file : std::filesystem::recursive_directory_iterator(there))
+                if (file.is_regular_file())
+                    host->Get<IAssetSystem>()->NotifyPathChanged(
+                        ("c:/content/village/" + (name + file.path().string().substr(there.size()))).c_str());
+        }
+    };
+    move(content, elsewhere);
+    scene.emplace();
+    ASSERT_TRUE(scene->Open("maps/village.kmap"));
+    EXPECT_TRUE(paint() != complete);
+    move(elsewhere, content);
+    EXPECT_TRUE(paint() == complete);
 }
 
 TEST_F(Village, ModelsStandAlone) {

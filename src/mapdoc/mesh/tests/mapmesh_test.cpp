@@ -1,5 +1,6 @@
 #include "common/tests/logcapture.h"
 #include "fgdlib/parser.h"
+#include "iface/assetsystem.h"
 #include "mapdoc/hittest.h"
 #include "mapdoc/instances/prefab.h"
 #include "mapdoc/maptriangles.h"
@@ -399,6 +400,19 @@ TEST_F(MapMeshTest, MaterialsAreListedAndReplaced) {
     const CTolmerPolyMesh& mesh = node->GetPolyMesh();
     EXPECT_STREQ(GetFaceMaterialName(mesh, mesh.GetAllFaces()[0]), "materials/c.kmat");
     EXPECT_STREQ(GetFaceMaterialName(mesh, mesh.GetAllFaces()[1]), "materials/b.kmat");
+}
+
+TEST_F(MapMeshTest, MaterialsMayBeWrittenLater) {
+    TestMaterials host;
+    const CTolmerPolyMesh& mesh = Make()->GetPolyMesh();
+    const int steps = g_pDataModel->GetUndoRecordCount();
+    EXPECT_FALSE(mesh.GetMaterialResource(0));
+    host.materials["materials/a.kmat"].inputs = {"VertexPaintBlendParams"};
+    m_Workspace.Write("content/village/materials/a.kmat", "");
+    g_pAssetSystem->NotifyPathChanged("c:/content/village/materials/a.kmat");
+    EXPECT_TRUE(mesh.GetMaterialResource(0));
+    EXPECT_TRUE(GetExtraAttributeStreamId(mesh, ExtraMeshStream::BlendParams).IsValid()) << "which it reads";
+    EXPECT_EQ(g_pDataModel->GetUndoRecordCount(), steps);
 }
 
 TEST_F(MapMeshTest, CopiesAreComplete) {

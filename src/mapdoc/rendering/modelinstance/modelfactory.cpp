@@ -2,6 +2,7 @@
 
 #include "iface/globals.h"
 #include "mapdoc/mapdoc.h"
+#include "mapdoc/missingresources.h"
 #include "mapdoc/rendering/modelinstance/mapmodel.h"
 #include "modeldata/resourcedata.h"
 #include "morv0/logging.h"
@@ -12,7 +13,7 @@ static void ShowWrittenModel(CMapNode& node) {
     node.RequestProceduralUpdate(); // what it generates may show the model
 }
 
-CMapModelFactory::CMapModelFactory() : m_Missing(&ShowWrittenModel) { g_pMapModelFactory = this; }
+CMapModelFactory::CMapModelFactory() { g_pMapModelFactory = this; }
 
 CMapModelFactory::~CMapModelFactory() { g_pMapModelFactory = nullptr; }
 
@@ -21,7 +22,7 @@ std::unique_ptr<IMapModelInstance> CMapModelFactory::CreateModel(const char* nam
     if (!g_pResourceSystem) return nullptr;
     const CStrongHandle<InfoForResourceTypeCModel> model = g_pResourceSystem->FindOrLoadResource(name, "Map");
     if (!GetResourceData(model)) {
-        if (*name && m_Missing.Add(name, owner)) Warning("Can't load the model \"%s\"\n", name);
+        if (*name && ShowWhenWritten(name, owner, &ShowWrittenModel)) Warning("Can't load the model \"%s\"\n", name);
         return nullptr;
     }
     auto instance = std::make_unique<CTolmerModelInstance>(owner);

@@ -2,7 +2,6 @@
 // Shows the models of entities, locators and smart props as long as it is there.
 
 #include "mapdoc/entitymodels/modelinstance.h"
-#include "mapdoc/missingresources.h"
 
 class CMapModelFactory final : public IMapModelFactory {
 public:
@@ -12,7 +11,4 @@ public:
 
     std::unique_ptr<IMapModelInstance> CreateModel(const char* name, CMapNode& owner, uint32_t flags,
                                                    const char* defaultAnimation) override;
-
-private:
-    CMapMissingResources m_Missing;
 };
