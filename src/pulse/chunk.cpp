@@ -23,8 +23,7 @@ std::vector<int> CPulse_Chunk::GetLiveRegisters(int instruction) const {
     std::vector<int> live;
     const auto again = m_ReadAgain.find(instruction);
     for (int i = 0; i < m_Registers.Count(); ++i)
-        if (m_Registers[i].IsLiveAt(instruction) ||
-            (again != m_ReadAgain.end() && std::ranges::binary_search(again->second, i)))
+        if (m_Registers[i].IsLiveAt(instruction) || (again != m_ReadAgain.end() && again->second[size_t(i)]))
             live.push_back(i);
     return live;
 }

@@ -140,8 +140,9 @@ struct CPulse_Chunk {
     // The registers whose values matter to a cursor that waits at the instruction.
     std::vector<int> GetLiveRegisters(int instruction) const;
 
-    // For instructions where cursors can wait: the registers that a loop leads back to. Preparing the graph sets them.
-    std::map<int, std::vector<int>> m_ReadAgain;
+    // For instructions where cursors can wait: whether a loop leads back to each of the registers. Preparing the graph
+    // sets them.
+    std::map<int, std::vector<bool>> m_ReadAgain;
 };
 
 // Appends " in { R1->a, R2->b } out {}".

@@ -145,6 +145,7 @@ std::vector<std::vector<int>> FindWaysTo(const CPulseGraphDef& graph, int chunk)
         if (what != JUMP && what != CHUNK_LEAP && what != RETURN_VOID && what != RETURN_VALUE && what != IMMEDIATE_HALT)
             lead(chunk, i + 1);
     }
+    for (std::vector<int>& from : ways) from.erase(std::unique(from.begin(), from.end()), from.end());
     return ways;
 }
 
@@ -184,6 +185,14 @@ void FindValuesReadAgain(const CPulseGraphDef& graph, int index, CPulse_Chunk& c
     auto isLedBackTo = [&](int i) { return std::ranges::any_of(ways[i], [&](int from) { return from >= i; }); };
     if (std::ranges::none_of(std::views::iota(0, count), isLedBackTo)) return;
 
+    const auto canWait = [&](int i) {
+        const CPulseCell_BaseYieldingInflow* cell = nullptr;
+        return chunk.m_Instructions[i].m_nCode == PULSE_CALL_SYNC ||
+               graph.GetYieldingInvokeForInstruction(index, i, &cell);
+    };
+    std::vector<std::vector<bool>*> readAgain(count); // null: nobody waits there
+    for (int i = 0; i < count; ++i)
+        if (canWait(i)) (readAgain[i] = &chunk.m_ReadAgain[i])->resize(chunk.m_Registers.size());
     std::vector<std::vector<int>> readers = FindReaders(graph, chunk);
     std::vector<int> lastUser(count, -1);
     for (int r = 0; r < chunk.m_Registers.Count(); ++r) {
@@ -200,8 +209,7 @@ void FindValuesReadAgain(const CPulseGraphDef& graph, int index, CPulse_Chunk& c
                 if (from == written || lastUser[from] == r) continue;
                 lastUser[from] = r;
                 next.push_back(from);
-                const PulseInstructionCode_t what = chunk.m_Instructions[from].m_nCode;
-                if (what == CELL_INVOKE || what == PULSE_CALL_SYNC) chunk.m_ReadAgain[from].push_back(r);
+                if (readAgain[from]) (*readAgain[from])[r] = true;
             }
         }
     }

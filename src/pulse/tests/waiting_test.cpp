@@ -219,6 +219,14 @@ TEST_F(ReloadTest, CursorsWhoseNodeIsGoneAreReported) {
     EXPECT_TRUE(instance.GetYieldedCursors().empty());
 }
 
+TEST_F(ReloadTest, CallersNeverGoOnWhereTheGraphHasNoInstruction) {
+    Reload(ReplaceText(GraphText(kMembers, kCells),
+                       "m_nSrcChunk = 0 m_nSrcInstruction = 1",
+                       "m_nSrcChunk = 0 m_nSrcInstruction = 2147483647"));
+    EXPECT_EQ(lost, "20 ");
+    EXPECT_TRUE(instance.GetYieldedCursors().empty());
+}
+
 // A second cursor waits, which must not go on in a graph that has ended.
 TEST_F(ReloadTest, WhoIsToldOfAReloadMayEndTheGraph) {
     struct : IPulseInstanceObserver {
