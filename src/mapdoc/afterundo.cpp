@@ -3,8 +3,8 @@
 #include <map>
 #include <unordered_set>
 
-void CallAfterUndo(const CDmElement& element, void (*call)(CDmElement&), bool last) {
-    if (!g_pDataModel->IsUndoing()) return;
+bool CallAfterUndo(const CDmElement& element, void (*call)(CDmElement&), bool last) {
+    if (!g_pDataModel->IsUndoing()) return false;
     struct Calls final : IDmUndoStateListener {
         Calls() { g_pDataModel->AddUndoStateListener(this); }
         void OnUndoStateChanged() override {
@@ -22,4 +22,5 @@ void CallAfterUndo(const CDmElement& element, void (*call)(CDmElement&), bool la
     static auto& calls = *new Calls;
     auto& list = last ? calls.waitingLonger : calls.waiting;
     if (const std::pair next(element.GetHandle(), call); list.empty() || list.back() != next) list.push_back(next);
+    return true;
 }

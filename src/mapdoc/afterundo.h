@@ -3,6 +3,6 @@
 
 #include "datamodel/element.h"
 
-// Calls it once, however often the step changes the element. Does nothing while nobody undoes. With `last`, it comes
-// after all that others do then.
-void CallAfterUndo(const CDmElement& element, void (*call)(CDmElement& element), bool last = false);
+// Calls it once, however often the step changes the element. Does nothing and answers false while nobody undoes.
+// With `last`, it comes after all that others do then.
+bool CallAfterUndo(const CDmElement& element, void (*call)(CDmElement& element), bool last = false);

@@ -181,8 +181,8 @@ void CMapNode::OnAttributeChanged(CDmAttribute* attribute) {
     TellEdit({.attribute = attribute});
 }
 
-void CMapNode::RefreshAfterUndo() {
-    CallAfterUndo(*this, [](CDmElement& node) { static_cast<CMapNode&>(node).RefreshAfterLoadOrUndo(); });
+bool CMapNode::RefreshAfterUndo() {
+    return CallAfterUndo(*this, [](CDmElement& node) { static_cast<CMapNode&>(node).RefreshAfterLoadOrUndo(); });
 }
 
 void CMapNode::OnNodeChanged(MapNodeChange_t change) {

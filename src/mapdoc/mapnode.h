@@ -558,8 +558,8 @@ protected:
     // A property has this value now: helpers and views of the node's properties hear of it.
     void TellProperty(const char* name, const char* value, bool othersDependOnIt);
     void TellEdit(const MapNodeEdit_t& edit); // if it is one
-    // While a step is undone, RefreshAfterLoadOrUndo has to follow.
-    void RefreshAfterUndo();
+    // True while a step is undone: then RefreshAfterLoadOrUndo follows at its end.
+    bool RefreshAfterUndo();
 
 private:
     friend class CMapDoc;

@@ -159,7 +159,7 @@ bool CMapInstance::IsContentPlaced() const {
 }
 
 void CMapInstance::PlaceContent() {
-    if (g_pDataModel->IsUndoing()) return RefreshAfterUndo(); // the step counts on where it found everything
+    if (RefreshAfterUndo()) return; // the step counts on where it found everything
     const bool wasPlaced = IsContentPlaced();
     if (m_bOpen && !wasPlaced && GetTarget()) OnOpening();
     const CMapNode* target = m_bOpen ? GetTarget() : nullptr;

@@ -135,7 +135,7 @@ void CMapMesh::PostCloneFixup(CMapNode& clone, const CloneMap&) const {
 
 // Classes such as triggers have a material of their own.
 void CMapMesh::ApplyMaterialOfEntity() {
-    if (g_pDataModel->IsUndoing()) return RefreshAfterUndo(); // mesh and entity don't belong together yet
+    if (RefreshAfterUndo()) return; // mesh and entity don't belong together yet
     const auto* entity = ElementCast<CMapGameDataNode>(GetParent());
     const CFGDClass* gameClass = entity ? entity->GetGameClass() : nullptr;
     const char* material = gameClass ? gameClass->m_Metadata.GetMemberString("auto_apply_material") : "";

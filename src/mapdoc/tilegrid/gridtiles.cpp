@@ -15,8 +15,8 @@ CMapTileSet* CMapTrelTileGrid::FindGround(int cell) const {
 // --- The whole layer ------------------------------------------------------------------------------------
 
 void CMapTrelTileGrid::ShowActiveLayer() {
-    if (g_pDataModel->IsUndoing()) return RefreshAfterUndo(); // layers and maps don't belong together yet
-    const CDisableUndo disableUndo;                           // all of this follows from the layer
+    if (RefreshAfterUndo()) return; // layers and maps don't belong together yet
+    const CDisableUndo disableUndo; // all of this follows from the layer
     const TileMapNews_t news = FollowTileSetMaps();
     const TileGridLayer_t* active = GetActiveLayer();
     const int width = active ? active->width : 0, height = active ? active->height : 0;

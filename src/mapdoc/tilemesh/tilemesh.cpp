@@ -167,8 +167,8 @@ const TileInstanceList_t& CMapTileMesh::GetShownTiles(FaceHandle_t face) const {
 
 void CMapTileMesh::UpdateFaces(std::span<const FaceHandle_t> faces, std::optional<TilePick> edit) {
     if (!m_TileWorld.Get()) return;
-    if (g_pDataModel->IsUndoing()) return RefreshAfterUndo(); // faces and maps don't belong together yet
-    const CDisableUndo disableUndo;                           // the node's state has been kept
+    if (RefreshAfterUndo()) return; // faces and maps don't belong together yet
+    const CDisableUndo disableUndo; // the node's state has been kept
     std::vector<FaceHandle_t> covered, bare;
     for (const FaceHandle_t face : faces) {
         if (!m_Mesh.IsValid(face)) continue;

@@ -21,8 +21,7 @@ void CVisibilityMgr::OnAttributeArrayElementAdded(CDmAttribute* attribute, int f
     CMapNode::OnAttributeArrayElementAdded(attribute, first, last);
     if (m_bFiltering || attribute != m_HiddenFlags.GetAttribute()) return;
     for (int i = first; i <= std::min(last, m_Nodes.Count() - 1); ++i) m_Changed.push_back(m_Nodes[i]);
-    if (!g_pDataModel->IsUndoing()) return RefreshChangedNodes();
-    RefreshAfterUndo(); // a step may change the lists thousands of times
+    if (!RefreshAfterUndo()) RefreshChangedNodes(); // a step may change the lists thousands of times
 }
 
 void CVisibilityMgr::RefreshAfterLoadOrUndo() {
