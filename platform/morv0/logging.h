@@ -18,13 +18,6 @@ enum class LogSeverity : int { Detail = 1, Message = 2, Warning = 3, Error = 5 }
 using LoggingChannelID_t = int32_t;
 inline constexpr LoggingChannelID_t LOG_GENERAL = 0;
 
-// Where in the code a message comes from.
-struct LeafCodeInfo_t {
-    const char* file = "";
-    int line = 0;
-    const char* function = "";
-};
-
 // What a message carries beside its text, for listeners that know the tag.
 struct LoggingMetaData_t {
     std::string_view tag; // "CmdLinkA": a command to run when somebody clicks on the message
@@ -34,8 +27,7 @@ struct LoggingMetaData_t {
 struct LoggingContext_t {
     LoggingChannelID_t channel = LOG_GENERAL;
     LogSeverity severity = LogSeverity::Message;
-    uint32_t color = 0; // 0: the channel's
-    LeafCodeInfo_t where{};
+    uint32_t color = 0;                          // 0: the channel's
     const LoggingMetaData_t* metaData = nullptr; // only while the message is logged
 };
 
