@@ -62,7 +62,7 @@ public:
 
     virtual void OnConstruction() {} // the declared members are attributes by now
     virtual void OnDestruction() {}
-    // Called for attributes flagged DMATTRIBUTE_NOTIFY. Ranges include `last`, which is first - 1 for an empty one.
+    // With DMATTRIBUTE_NOTIFY. Ranges include `last`, first - 1 if empty; only OnAttributeChanged may change the array.
     virtual void OnAttributeChanged(CDmAttribute* /*attribute*/) {}
     virtual void OnAttributeArrayElementAdded(CDmAttribute* /*attribute*/, int /*first*/, int /*last*/) {}
     virtual void OnAttributeArrayElementRemoved(CDmAttribute* /*attribute*/, int /*first*/, int /*last*/) {} // before
