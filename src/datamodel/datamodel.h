@@ -102,6 +102,7 @@ public:
     template <class Class> Class* GetElement(DmElementHandle_t element) const;
     bool IsElementHandleValid(DmElementHandle_t element) const { return m_Elements.IsValid(element); }
     DmElementHandle_t FindElement(const DmElementId_t& id) const;
+    bool IsElementIdTaken(const DmElementId_t& id) const { return m_ElementsById.contains(id); } // also by hidden ones
 
     const char* GetElementName(DmElementHandle_t element) const; // "" when it is gone
     CUtlSymbolLarge GetElementType(DmElementHandle_t element) const;
@@ -236,11 +237,15 @@ private:
     void SetElementPresent(CDmElement& element, bool present);
     void UnloadFileElements(DmFileId_t file, DmUnloadMode_t mode);
     void CountFileElement(DmFileId_t file, int change);
+    void RenameFile(DmFileId_t file, CUtlSymbolLarge name); // null for none
+    void RemoveFileRecord(DmFileId_t file);
     void ForgetUnneededIds(); // of elements that aren't loaded, and that nobody refers to any more
 
     DmHandleTable<CDmElement, 23> m_Elements;
     DmHandleTable<CDmAttribute, 23> m_Attributes;
     DmHandleTable<DmFileRecord_t, 20> m_Files;
+    // The names are symbols' texts. Maps open thousands of files, and ask for each by name.
+    std::unordered_multimap<std::string_view, DmFileId_t, NoCaseHash, NoCaseEqual> m_FilesByName;
     struct IndexedElement {
         DmElementHandle_t handle;
         int order; // the oldest of several elements with one id is found

@@ -40,7 +40,7 @@ DmElementHandle_t CDataModel::CreateElement(TextView type, TextView name, DmFile
     if (info.isAbstract) return {};
 
     DmElementId_t elementId = id ? *id : CDmDerivedIds::Next();
-    if (!id && (!elementId || m_ElementsById.contains(elementId) || m_Unloaded.contains(elementId)))
+    if (!id && (!elementId || IsElementIdTaken(elementId) || m_Unloaded.contains(elementId)))
         elementId = CreateUniqueId();
     DmElementRefRecord_t record;
     if (const auto waiting = m_Unloaded.find(elementId); waiting != m_Unloaded.end()) {

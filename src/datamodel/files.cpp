@@ -14,32 +14,26 @@ template <class T, int INDEX_BITS> static int GetSlot(const DmHandleTable<T, IND
     return int(handle.value & ((1u << INDEX_BITS) - 1));
 }
 
-// By their names, which are texts of the data model's symbols. Maps open thousands of files, and ask for each by name.
-static auto& GetFilesByName() {
-    static auto* const files = new std::unordered_multimap<std::string_view, DmFileId_t, NoCaseHash, NoCaseEqual>;
-    return *files;
-}
-
-static void Rename(DmFileId_t id, DmFileRecord_t& file, CUtlSymbolLarge name) {
-    auto& files = GetFilesByName();
-    const auto [begin, end] = files.equal_range(file.name.String());
+void CDataModel::RenameFile(DmFileId_t id, CUtlSymbolLarge name) {
+    DmFileRecord_t& file = *m_Files.Get(id);
+    const auto [begin, end] = m_FilesByName.equal_range(file.name.String());
     const auto old = std::find_if(begin, end, [id](const auto& entry) { return entry.second == id; });
-    if (old != end) files.erase(old);
+    if (old != end) m_FilesByName.erase(old);
     file.name = name;
-    if (name.IsValid()) files.emplace(name.String(), id);
+    if (name.IsValid()) m_FilesByName.emplace(name.String(), id);
 }
 
-template <class Files> static void RemoveRecord(Files& files, DmFileId_t id) {
-    DmFileRecord_t* file = files.Get(id);
+void CDataModel::RemoveFileRecord(DmFileId_t id) {
+    const DmFileRecord_t* file = m_Files.Get(id);
     if (!file) return;
-    Rename(id, *file, {});
+    RenameFile(id, {});
     delete file;
-    files.Remove(id);
+    m_Files.Remove(id);
 }
 
 DmFileId_t CDataModel::FindFileId(TextView name) const {
     const std::string path = name.empty() ? "" : GetFullFileName(name);
-    const auto [begin, end] = GetFilesByName().equal_range(path);
+    const auto [begin, end] = m_FilesByName.equal_range(path);
     const auto first = std::min_element(begin, end, [this](const auto& a, const auto& b) {
         return GetSlot(m_Files, a.second) < GetSlot(m_Files, b.second);
     });
@@ -52,7 +46,7 @@ DmFileId_t CDataModel::FindOrCreateFileId(TextView name) {
     auto* record = new DmFileRecord_t;
     const DmFileId_t file = m_Files.Add(record);
     if (!file) return delete record, file;
-    Rename(file, *record, GetSymbol(GetFullFileName(name)));
+    RenameFile(file, GetSymbol(GetFullFileName(name)));
     return file;
 }
 
@@ -67,7 +61,7 @@ const char* CDataModel::GetFileName(DmFileId_t id) const {
     return file ? file->name.String() : nullptr;
 }
 void CDataModel::SetFileName(DmFileId_t id, TextView name) {
-    if (DmFileRecord_t* file = m_Files.Get(id)) Rename(id, *file, GetSymbol(GetFullFileName(name)));
+    if (m_Files.Get(id)) RenameFile(id, GetSymbol(GetFullFileName(name)));
 }
 
 const char* CDataModel::GetFileFormat(DmFileId_t id) const {
@@ -184,11 +178,11 @@ void CDataModel::DestroyFileTree(DmFileId_t id) {
 void CDataModel::RemoveFileId(DmFileId_t id) {
     if (IsFileLoaded(id)) UnloadFileElements(id, DmUnloadMode_t::Destroy);
     if (GetFileElementCount(id) > 0) m_bAllNoted = true; // those that are left are in no file from now on
-    RemoveRecord(m_Files, id);
+    RemoveFileRecord(id);
 }
 
 void CDataModel::RemoveFileIdAndTree(DmFileId_t id) {
     if (IsFileLoaded(id)) DestroyFileTree(id);
     m_bAllNoted = true; // the others are in no file from now on
-    RemoveRecord(m_Files, id);
+    RemoveFileRecord(id);
 }
