@@ -68,13 +68,18 @@ class Standing {
 public:
     Standing(const FootPath& path, const std::vector<Vector>& point, Tolerances_t tolerances) : m_nLast(path.last) {
         const float ground = std::ranges::min(point, {}, &Vector::z).z;
+        std::vector<bool> rests;
         for (int frame = 0; frame <= path.last; ++frame) {
             const int middle = path.isLoop && frame == 0 ? path.last : frame;
             const int from = std::max(middle - 1, 0), to = path.isLoop ? middle + 1 : std::min(middle + 1, path.last);
             const Vector moved = path.Get(point, to) - path.Get(point, from);
-            m_Stands.push_back(point[frame].z <= ground + tolerances.height &&
-                               std::hypot(moved.x, moved.y) <= tolerances.movement * float(to - from));
+            const float farthest = tolerances.movement * float(to - from);
+            const bool isOnTheSpot = std::hypot(moved.x, moved.y) <= farthest;
+            m_Stands.push_back(isOnTheSpot && point[frame].z <= ground + tolerances.height);
+            rests.push_back(isOnTheSpot && std::abs(moved.z) <= farthest);
         }
+        const auto [lowest, highest] = std::ranges::minmax(path.root, {}, &PositionAndYaw_t::z);
+        if (highest.z - lowest.z > tolerances.height) FindLedges(path, point, rests);
     }
     bool operator()(int frame) const {
         return m_Stands[frame < 0 ? frame + m_nLast : frame > m_nLast ? frame - m_nLast : frame];
@@ -82,6 +87,20 @@ public:
     bool Ever() const { return std::ranges::find(m_Stands, true) != m_Stands.end(); }
 
 private:
+    // Who climbs or jumps down stands at several heights: wherever the point comes to rest, but for the top of a leap.
+    void FindLedges(const FootPath& path, const std::vector<Vector>& point, const std::vector<bool>& rests) {
+        const auto rises = [&](int from, int to) { return path.Get(point, to).z > path.Get(point, from).z; };
+        for (int begin = 0, end; begin <= m_nLast; begin = end + 1) {
+            end = begin;
+            if (!rests[begin]) continue;
+            while (end < m_nLast && rests[end + 1]) ++end;
+            const int first = path.isLoop && begin == 0 ? m_nLast : begin;
+            const bool isTop =
+                first > 0 && rises(first - 1, first) && (path.isLoop || end < m_nLast) && rises(end + 1, end);
+            if (!isTop) std::fill(m_Stands.begin() + begin, m_Stands.begin() + end + 1, true);
+        }
+    }
+
     std::vector<bool> m_Stands;
     int m_nLast;
 };
@@ -121,13 +140,14 @@ int WrapFrame(int frame, int count) { return (frame % count + count) % count; }
 // Those that the author has marked. In a loop, they count from where it began before that was moved.
 CUtlVector<Step_t> GetMarkedSteps(const CModelDocFootCycleOverride& markup, const CModelDocAnimBaseParams& animation,
                                   const FootPath& path) {
+    const auto limit = [](int frame) { return std::clamp(frame, -1'000'000, 1'000'000); }; // so that sums stay numbers
     CUtlVector<Step_t> steps;
     for (const auto* cycle : markup.GetChildrenOfType<CModelDocFootCycle>(ModelDocDepth::Folders, FIND_ENABLED))
-        steps.push_back({.stance = cycle->m_nCycleStartFrame,
-                         .lift = cycle->m_nHeelLiftFrame,
-                         .off = cycle->m_nToeLiftFrame,
-                         .strike = cycle->m_nHeelLandFrame,
-                         .land = cycle->m_nToeLandFrame});
+        steps.push_back({.stance = limit(cycle->m_nCycleStartFrame),
+                         .lift = limit(cycle->m_nHeelLiftFrame),
+                         .off = limit(cycle->m_nToeLiftFrame),
+                         .strike = limit(cycle->m_nHeelLandFrame),
+                         .land = limit(cycle->m_nToeLandFrame)});
     std::erase_if(steps, [&](const Step_t& step) { return step.stance < 0 || step.stance >= path.last + path.isLoop; });
     if (!path.isLoop) return steps;
     const int start = GetLoopStart(animation, path.last);

@@ -85,6 +85,23 @@ std::vector<ManClip> GetManClips() {
          },
          motion},
         {"run", 19, true, [](float t) { return Walk(t, 60); }, motion},
+        {"stairs",
+         31,
+         true,
+         [](float t) {
+             ManMoment man = Walk(t, 40, {1, 0, 0.4f});
+             man.hips = 24;
+             return man;
+         },
+         motion},
+        {"leap", // 40 units ahead, and down by as much
+         31,
+         false,
+         [](float t) {
+             const float air = std::clamp((t - 0.25f) / 0.5f, 0.0f, 1.0f);
+             return Stand({40 * air, 0, 60 * air * (1 - air) - 40 * air, 0});
+         },
+         motion},
         {"start",
          19,
          false,
