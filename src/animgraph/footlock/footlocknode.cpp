@@ -76,6 +76,7 @@ void CFootLockUpdateNode::PostUpdate(CAnimUpdateContext& context) const {
         weight = std::clamp(weight + (isReleased ? -blend : blend), 0.0f, 1.0f);
         // What it was held by belongs to another place.
         if (isInAir && (data.m_bResetPending || context.GetSettings().m_bTeleported)) weight = 0;
+        if (isInAir) GetStep(context, i).m_nPhase = FootPhase::None;
         if (!isKnown || isInAir) continue;
         const bool snap = returns || context.GetSettings().m_bTeleported;
         CFootStepper(*this, context, i).Update(root, feet[foot.m_nFootIndex], snap, data.m_bResetPending);

@@ -148,15 +148,18 @@ void CFootStepper::FollowAnimation(const CFootMotionState& animated, bool isGrou
 
 // A lift takes along who stands on it. Where nobody looks for the ground, it is as high as the character.
 void CFootStepper::FollowGround(float rootRise, const CFootMotionState& animated) {
-    FootPlacement& lock = m_Foot.m_lock;
-    float rise = animated.IsValid() ? 0 : rootRise; // a foot that walks up a slope stays where it stands
-    if (m_Context.m_pTraceQuery && m_Settings.m_bEnableTracing) {
-        FootPlacement below = lock;
+    FootPlacement &lock = m_Foot.m_lock, &previous = m_Foot.m_previous;
+    const auto getRise = [&](const FootPlacement& placement, float height) {
+        if (!m_Context.m_pTraceQuery || !m_Settings.m_bEnableTracing)
+            return animated.IsValid() ? 0 : rootRise; // a foot that walks up a slope stays where it stands
+        FootPlacement below = placement;
         TraceGround(m_Context, m_Settings, below, false, false);
-        rise = below.position.z - lock.position.z;
-    }
+        return below.position.z - height;
+    };
+    previous.position.z += getRise(previous, previous.position.z);
+    const bool stands = m_Foot.m_bPlanted || m_Foot.m_bHold; // in the air, the spring is on its way to the ground
+    const float rise = getRise(lock, stands ? lock.position.z : m_Foot.m_height.target);
     lock.position.z += rise;
-    m_Foot.m_previous.position.z += rise;
     m_Foot.m_height.value += rise;
 }
 
@@ -227,6 +230,14 @@ void CFootStepper::Snap(const CFootMotionState& animated, bool reset) {
     if (!reset) return;
     m_Shown.m_footBase = {m_Foot.m_previous.position, GetHeelToToe(m_Foot.m_step, m_Root), m_Foot.m_previous.normal, 1};
     m_Shown.m_flLockWeight = 1;
+}
+
+// After a fall that was too short to let go of the foot, what is left of where it stood fades.
+void CFootStepper::Land(const CFootMotionState& animated) {
+    const Vector position = m_Shown.m_footBase.m_vToePosition;
+    const float yaw = GetYaw(m_Foot.m_step);
+    Snap(animated, false);
+    FadeFrom(position, yaw, m_Foot.m_step);
 }
 
 // The character has stopped in the middle of a step.
@@ -308,6 +319,8 @@ void CFootStepper::Update(const PositionAndYaw_t& root, const CFootMotionState& 
     const bool turnsBack = DotProduct(current.position - lock.position, previous.position - lock.position) > 0;
     if (reset || snap) {
         Snap(animated, reset);
+    } else if (m_Foot.m_nPhase == FootPhase::None) {
+        Land(animated);
     } else if (!animated.IsValid() && lock.root != previous.root) {
         PlantInPlace(animated);
     } else if (turnsBack || (!m_Foot.m_bHold && animated.m_bFlag)) {

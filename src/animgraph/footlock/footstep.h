@@ -104,6 +104,7 @@ private:
     void FollowAnimation(const CFootMotionState& animated, bool isGroundKnown = true);
     void FollowGround(float rootRise, const CFootMotionState& animated);
     void Snap(const CFootMotionState& animated, bool reset);
+    void Land(const CFootMotionState& animated);
     void PlantInPlace(const CFootMotionState& animated);
     void TakeNewLock(const CFootMotionState& animated);
     void Advance(const CFootMotionState& animated);

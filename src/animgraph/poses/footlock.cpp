@@ -112,7 +112,7 @@ void CFootLockPoseOperation::Work::DropHips() {
     float down = FLT_MAX, up = -FLT_MAX;
     for (int i = 0; i < footCount; ++i) {
         const float weight = GetWeight(i);
-        if (!feet[i].m_bLocked || weight == 0) continue;
+        if (weight == 0) continue;
         const Range range = getRange(i, true);
         // As far as the ground is below the animated foot, and a little for a long step. Hips on the floor don't help a
         // foot that is far behind: its lock breaks.
@@ -131,7 +131,7 @@ void CFootLockPoseOperation::Work::DropHips() {
     if (data.m_flHipOffset == 0 || !animgraph_footlock_hip_offset_enable.GetOrDefault()) return;
     MoveHips(kUp * data.m_flHipOffset);
     for (int i = 0; i < footCount; ++i) { // what the damped hips don't allow yet
-        if (!feet[i].m_bLocked) continue;
+        if (GetWeight(i) == 0) continue;
         const Range range = getRange(i, false);
         if (range.ankle > range.highest) ankles[i].position.z -= range.ankle - range.highest;
         if (range.ankle < range.lowest) ankles[i].position.z += range.lowest - range.ankle;

@@ -76,6 +76,8 @@ TEST_F(Characters, StridesSayWhatTheFeetDo) {
         {"stop", 0, {0, 1}, 0, 0, 0.25f, {4, 4, 0}, {5, 4, 0}}, // comes from the air
         {"turn", 0, {0, 1}, 0.133f, 0.2f, 0.467f, {5, 4, 0}, {5, 4, 0}},
         {"fall", 0, {}, 0, 0, 0, {}, {}},
+        {"stairs", 0, {0.733f}, 0.3f, 0.333f, 0.733f, {5.67f, 4, 0.27f}, {5.67f, 4, 0.27f}},
+        {"leap", 0, {0, 1}, 0.2f, 0.233f, 0.8f, {5, 4, 0}, {5, 4, 0}},
     };
     for (const Case& c : cases) {
         SCOPED_TRACE(c.clip);
@@ -210,6 +212,58 @@ TEST_F(Characters, FeetStandOnWhateverIsBelowThem) {
             pair.Play("idle", 1, look);
             EXPECT_LT(std::abs(pair.GetHipDrop()), 8);
         }
+    }
+}
+
+TEST_F(Characters, FeetLandWhereAClipLeadsUpOrDown) {
+    const auto man = LoadMan(GetManClips());
+    ASSERT_TRUE(man);
+    for (auto [clip, settled] : {std::pair{"leap", 0.0f}, {"stairs", 1.0f}}) {
+        SCOPED_TRACE(clip);
+        Pair pair(*man, "");
+        pair.Play("idle", 0.5f);
+        pair.Play(clip, settled);
+        float farthest = 0;
+        pair.Play(clip, 1, [&] { farthest = std::max(farthest, pair.GetFarthestFoot()); });
+        EXPECT_LT(farthest, 1);
+    }
+}
+
+TEST_F(Characters, WhoRunsUphillDoesntLeap) {
+    const auto man = LoadMan(GetManClips());
+    ASSERT_TRUE(man);
+    for (const bool isSlope : {false, true}) {
+        SCOPED_TRACE(isSlope);
+        Pair pair(*man, kTracing);
+        pair.floor = pair.ground.height = [=](const Vector& place) {
+            return isSlope ? place.x * 0.3f : std::floor(place.x / 12) * 8;
+        };
+        float before[3] = {}, farthest = 0;
+        const auto look = [&] {
+            for (int i = 0; i < 2 + isSlope; ++i) { // the hips go up the stairs with the character
+                const float height = i < 2 ? pair.shown.GetFoot(i).ball.z : pair.shown.GetBone("hips").z;
+                farthest = std::max(farthest, std::abs(height - std::exchange(before[i], height)));
+            }
+        };
+        pair.Play("walk", 1, look);
+        farthest = 0;
+        for (const char* clip : {"walk", "run", "curve"})
+            if (isSlope || clip[0] != 'c') pair.Play(clip, 2, look);
+        EXPECT_LT(farthest, isSlope ? 4 : 6);
+    }
+}
+
+TEST_F(Characters, AShortFallLeavesNoFootBehind) {
+    const auto man = LoadMan(GetManClips());
+    ASSERT_TRUE(man);
+    for (const char* more : {"", kTracing}) {
+        Pair pair(*man, more);
+        pair.Play("idle", 0.5f);
+        pair.Play("fall", 0.1f, [&] {
+            for (Character* character : {&pair.shown, &pair.plain}) character->place.position.x += 3;
+        });
+        pair.Play("idle", 1);
+        EXPECT_LT(pair.GetFarthestFoot(), 0.1f) << more;
     }
 }
 
