@@ -22,8 +22,12 @@ static constexpr char kDestinationExists[] = "Destination path already exists - 
 
 bool IsPerforceAvailable() { return g_pP4 && g_pP4->IsAvailable(); }
 
-static bool IsFileInPerforce(const char* path) {
-    return g_pP4 && g_pP4->IsFileKnown(path) && g_pP4->GetFileState(path) != P4_STATE_NOT_IN_DEPOT;
+// Version control reads these as something else than a part of the name, and would change another file.
+static bool CanTellPerforce(const CUtlString& path) { return path.find_first_of("@#%*") == path.npos; }
+
+static bool IsFileInPerforce(const CUtlString& path) {
+    return g_pP4 && CanTellPerforce(path) && g_pP4->IsFileKnown(path.c_str()) &&
+           g_pP4->GetFileState(path.c_str()) != P4_STATE_NOT_IN_DEPOT;
 }
 
 static bool Exists(const CUtlString& path) { return g_pFullFileSystem->FileExists(path.c_str()); }
@@ -37,7 +41,7 @@ static bool Fail(CBufferString* report, const char* message, TextView path) {
 // A lost connection answers "unknown" to everything: then nothing may be done to the file that the depot wouldn't hear
 // of. Empty, with an ERROR line, in this case.
 static std::optional<bool> AskWhetherKnown(const CUtlString& path, CBufferString* report) {
-    if (IsFileInPerforce(path.c_str())) return true;
+    if (IsFileInPerforce(path)) return true;
     if (IsPerforceAvailable()) return false;
     Fail(report, "Version control can't be reached any more", path);
     return std::nullopt;
@@ -107,7 +111,8 @@ public:
             if (!AskWhetherKnown(m_Destination, m_pReport)) return false;
             return MakeWritable() && CopyFile(false, "Failed to copy") && Add();
         }
-        const bool isIntegrated = g_pP4->Integrate(m_Source.c_str(), m_Destination.c_str());
+        const bool isIntegrated =
+            CanTellPerforce(m_Source) && g_pP4->Integrate(m_Source.c_str(), m_Destination.c_str());
         if (!isIntegrated) AddReportLine(*m_pReport, Warning, "Failed to p4 integrate", m_Destination);
         // The source on disk may hold work that the depot hasn't seen, so it is copied whatever was integrated.
         if (Edit() && CopyFile(false, "Failed to copy")) return Succeed("P4 edit successful");
@@ -218,7 +223,7 @@ static void DeleteGameFile(const CopyRenameSettings_t& settings, const CUtlStrin
     if (path.empty() || !Exists(path) || g_pFullFileSystem->IsFileInReadOnlySearchPath(path.c_str())) return;
     const char* done = settings.bUsePerforce ? "P4 Delete of GAME file" : "Non-P4 Delete of GAME file";
     if (!settings.bExecute) return AddReportLine(*report, Preview, done, path);
-    if (settings.bUsePerforce) {
+    if (settings.bUsePerforce && CanTellPerforce(path)) {
         if (changelistDescription) {
             // Compiling opened the file there.
             g_pP4->SetChangelistDescription("Tools Auto-Checkout");
@@ -286,7 +291,10 @@ bool RemoveMovedFile(const CopyRenameSettings_t& settings, const CopyRenameFileB
     if (!isKnown) return false;
     if (*isKnown && !g_pP4->Delete(path.c_str())) return Fail(report, "Failed to p4 delete source", path);
     if (!RecycleOriginal(path, before, report)) return false;
-    AddReportLine(*report, Success, "P4 delete of source successful", path);
+    if (CanTellPerforce(path))
+        AddReportLine(*report, Success, "P4 delete of source successful", path);
+    else
+        AddReportLine(*report, Warning, "If the depot has this file, delete it there: its name can't be told", path);
     DeleteGameFile(settings, before.gameFile, report, nullptr);
     return true;
 }
@@ -346,14 +354,15 @@ bool CheckDisk(const CopyRenameSettings_t& settings, const CopyRenameFileBase_t&
     // Whoever may change the folder may replace a file there, also a colleague's.
     const bool isReplaced = source != destination && GetFileStatus(destination).exists &&
                             !g_pFullFileSystem->IsSameFile(source.c_str(), destination.c_str());
-    // Version control reads these as something else than a part of the name, and would change another file.
-    const bool isChanged = destination.empty() || destination == source; // deleted, or rewritten where it is
-    if (settings.bUsePerforce && isChanged && source.find_first_of("@#%*") != source.npos)
-        return Fail(report, "Version control can't change files with @, #, % or * in their names", source);
+    // One that leaves such a name is copied and removed without version control.
+    const CUtlString& changed = destination.empty() ? source : destination;
+    if (settings.bUsePerforce && !CanTellPerforce(changed))
+        return Fail(report, "Version control can't change files with @, #, % or * in their names", changed);
     if (!check(isReplaced ? CanRemoveFile : CanWriteFile, destination)) return false;
     if (!file.bMove || source.empty()) return true;
     if (!ToNativePath(source).empty()) return check(CanRemoveFile, source);
-    return (settings.bUsePerforce && g_pP4->GetFileStatus(source.c_str()) == P4_STATUS_CLOSED) ||
+    return (settings.bUsePerforce && CanTellPerforce(source) &&
+            g_pP4->GetFileStatus(source.c_str()) == P4_STATUS_CLOSED) ||
            Fail(report, "There is no trash for this file, since its workspace is no folder of this machine", source);
 }
 

@@ -295,6 +295,23 @@ TEST(MoveAssets, ExistingFilesMayBeCalledWhateverArtistsLike) {
         }
 }
 
+// It would read them as something else, and change another file.
+TEST(MoveAssets, VersionControlIsToldNoNamesWithItsOwnSigns) {
+    Camp camp(true);
+    camp.Write("content/village/scripts/camp#2.kdata", Data("\tprop = resource:\"smartprops/tent.ksmart\"\n"));
+    camp.Reopen();
+    ASSERT_TRUE(g_pP4->Add("c:/content/village/scripts/camp#2.kdata"));
+    camp.Host().GetJournal().Clear();
+    const Outcome outcome = Move({"scripts/camp#2.kdata>scripts/camp2.kdata"}, Settings(true, true));
+    EXPECT_TRUE(outcome.succeeded) << outcome.report;
+    EXPECT_NE(outcome.report.find("If the depot has this file, delete it there"), std::string::npos);
+    EXPECT_TRUE(camp.Has("scripts/camp2.kdata") && !camp.Has("scripts/camp#2.kdata"));
+    const std::set<std::string> ofDisk{"write", "copy", "remove"};
+    for (const JournalEntry& entry : camp.Host().GetJournal().Entries())
+        EXPECT_TRUE(ofDisk.contains(entry.operation) || (entry.path + entry.source).find('#') == std::string::npos)
+            << entry.operation;
+}
+
 TEST(MoveAssets, AModMayBeCalledWhateverArtistsLike) {
     Camp camp;
     std::filesystem::rename(camp.NativePath("content/village"), camp.NativePath("content/My Village"));
