@@ -84,7 +84,7 @@ void CAssetsCache::UpdateCacheWithUI(QWidget* parent) {
 }
 
 // The asset system lists one file of each name. The others refer to files, too, and come to light when that one goes.
-// Those of read-only mods can't follow anyhow, and images name nobody.
+// Images name nobody.
 std::unordered_set<std::string> CAssetsCache::AddHiddenFiles(const CUtlVector<IAsset*>& assets) {
     const auto canRefer = [](TextView name) {
         const std::string extension = GetFileExtension(name);
@@ -104,11 +104,10 @@ std::unordered_set<std::string> CAssetsCache::AddHiddenFiles(const CUtlVector<IA
         std::unordered_set<std::string> found;
         for (const CUtlString& mod : mods) {
             const std::string folder = ComposeFileName(mod, folders[i]);
-            const bool isReadOnly = g_pFullFileSystem->IsFileInReadOnlySearchPath(folder.c_str());
             CUtlVector<CUtlString> files;
             g_pFullFileSystem->ListFolder(folder.c_str(), nullptr, &files);
             for (const CUtlString& file : files)
-                if (canRefer(file) && !found.insert(LowerText(file)).second && !isReadOnly)
+                if (canRefer(file) && !found.insert(LowerText(file)).second)
                     hidden[i].push_back(NormalizeFileName(ComposeFileName(folder, file)));
         }
     });

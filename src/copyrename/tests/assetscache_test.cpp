@@ -97,28 +97,29 @@ TEST(AssetsCache, KnowsWhatHiddenFilesReferTo) {
         {"content/extra/Props/b.kdata", ""},
         {"content/core/props/a.kdata", "wood.tga\n"}};
     const auto referrers = [](CAssetsCache& cache) {
-        std::string names;
+        std::multiset<std::string> names;
         for (const char* name : {"wood.tga", "props/b.kdata"})
-            for (const CUtlString& referrer : cache.GetReferrers(name)) names += referrer + ' ';
+            for (const CUtlString& referrer : cache.GetReferrers(name)) names.insert(referrer);
         return names;
     };
-    const std::string hidden = "c:/content/extra/props/a.kdata ";
+    const std::string hidden = "c:/content/extra/props/a.kdata", fixed = "c:/content/core/props/a.kdata";
+    const std::multiset<std::string> all{hidden, hidden, fixed};
     {
         CAssetsCache cache;
-        EXPECT_EQ(Update(cache), 3);
-        EXPECT_EQ(referrers(cache), hidden + hidden);
+        EXPECT_EQ(Update(cache), 4);
+        EXPECT_EQ(referrers(cache), all);
         EXPECT_EQ(Update(cache), 0);
     }
     CAssetsCache cache;
     EXPECT_EQ(Update(cache), 0);
-    EXPECT_EQ(referrers(cache), hidden + hidden);
+    EXPECT_EQ(referrers(cache), all);
     for (const char* mod : {"village", "core"}) {
         const std::string path = std::string("c:/content/") + mod + "/props/a.kdata";
         g_pFullFileSystem->RemoveFile(path.c_str());
         g_pAssetSystem->NotifyPathChanged(path.c_str());
     }
     Update(cache);
-    EXPECT_EQ(referrers(cache), "props/a.kdata props/a.kdata ") << "it has a name now";
+    EXPECT_EQ(referrers(cache), (std::multiset<std::string>{"props/a.kdata", "props/a.kdata"})) << "it has a name now";
 }
 
 // What a name means can depend on which files there are.

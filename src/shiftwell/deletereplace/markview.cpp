@@ -1,5 +1,6 @@
 #include "shiftwell/deletereplace/markview.h"
 
+#include "copyrename/names.h"
 #include "copyrename/nestedloop.h"
 #include "iface/assetbrowser.h"
 #include "iface/assetsystem.h"
@@ -19,7 +20,7 @@ void CQMarkGraphView::OpenMenu(const QPoint& globalPosition) {
     const CQAssetGraphItem* item = ItemAt(viewport()->mapFromGlobal(globalPosition));
     CCopyRename_Base* handler = item ? m_pDialog->GetGraph().handlers[item->m_nBox] : nullptr;
     IAsset* asset = handler ? g_pAssetSystem->FindAsset(handler->m_sFileName.c_str()) : nullptr;
-    if (!asset || m_bMenuOpen) return;
+    if (m_bMenuOpen || !handler || (!asset && !IsNameOfHiddenFile(handler->m_sFileName))) return;
 
     QMenu menu;
     QPalette palette = menu.palette(); // a warning that can't be chosen must still be easy to read
@@ -28,8 +29,8 @@ void CQMarkGraphView::OpenMenu(const QPoint& globalPosition) {
     menu.setPalette(palette);
     FillMenu(&menu, handler);
     menu.addSeparator();
-    const std::unique_ptr<QMenu> hostMenu(g_pAssetBrowserSystem ? g_pAssetBrowserSystem->CreateAssetContextMenu({asset})
-                                                                : nullptr);
+    const std::unique_ptr<QMenu> hostMenu(
+        asset && g_pAssetBrowserSystem ? g_pAssetBrowserSystem->CreateAssetContextMenu({asset}) : nullptr);
     if (hostMenu) {
         hostMenu->setTitle(tr("Additional Actions"));
         menu.addMenu(hostMenu.get());

@@ -164,6 +164,33 @@ TEST_F(GraphDialogs, EachClickOpensOneMenu) {
     }
 }
 
+// No asset has the name of such a file, so the host has nothing to add.
+TEST_F(GraphDialogs, HiddenFilesHaveAMenu) {
+    m_Workspace.Write("content/core/gate.kdata", "wood.kdata\n");
+    m_Workspace.Reopen();
+    BuildFreshCache();
+    auto* dialog = Open<CQAssetDeleteDialog>({"wood.kdata"});
+    auto* view = dialog->findChild<CQMarkGraphView*>();
+    QStringList actions;
+    QTimer timer;
+    QObject::connect(&timer, &QTimer::timeout, [&] {
+        QWidget* menu = QApplication::activePopupWidget();
+        if (!menu) return;
+        for (const QAction* action : menu->actions()) actions += action->text();
+        menu->close();
+    });
+    timer.start(0);
+    for (const QGraphicsItem* item : view->scene()->items()) {
+        if (item->type() != CQAssetGraphItem::Type) continue;
+        const int box = static_cast<const CQAssetGraphItem*>(item)->m_nBox;
+        if (!dialog->GetGraph().handlers[box]->m_sFileName.ends_with("/gate.kdata")) continue;
+        const QPoint place = view->mapFromScene(item->sceneBoundingRect().center());
+        QContextMenuEvent menu(QContextMenuEvent::Mouse, place, view->viewport()->mapToGlobal(place));
+        QApplication::sendEvent(view->viewport(), &menu);
+    }
+    EXPECT_TRUE(actions.contains("Mark Asset For Deletion")) << actions.join(", ").toStdString();
+}
+
 TEST_F(GraphDialogs, ARunThatIsRefusedKeepsTheMarks) {
     auto* dialog = Open<CQAssetDeleteDialog>({"door.kdata"});
     EXPECT_EQ(Menu(dialog, "handle.kdata").section('\n', 0, 0), "handle.kdata will be DELETED");
