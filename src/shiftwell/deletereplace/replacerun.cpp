@@ -56,6 +56,13 @@ AssetRunResult_t RunReplace(const CUtlVector<CCopyRename_Base*>& replaced, const
                             CopyRenameRequest_t& request, QWidget* parent) {
     AddEntries(replaced, marks, request);
     CAssetRun run(AssetRunKind::Replace, request, parent);
+    if (request.entries.empty()) {
+        for (const CCopyRename_Base* handler : replaced)
+            AddReportLine(
+                run.m_Report, ReportLine::Error, "No replacement asset is selected for this one", handler->m_sFileName);
+        run.Check(false);
+        return run.Finish();
+    }
     run.LoadCodeReferences();
     const bool canBegin = run.CheckFiles([&](const auto& entry) {
         return entry.bEditOnly ? CheckReferrer(run, request, entry) : CheckReplacement(run, entry.destinationName);

@@ -268,6 +268,15 @@ TEST_F(GraphDialogs, ReplaceChangesMarkedReferrers) {
     EXPECT_TRUE(Report("Replace Result").contains("SUCCESS!"));
 }
 
+TEST_F(GraphDialogs, ReplacingNeedsAReplacement) {
+    auto* dialog = Open<CQAssetReplaceDialog>({"wood.kdata"});
+    dialog->GetRemapDialog()->reject();
+    Press(dialog, "Go!");
+    const QString report = Report("Replace Result");
+    EXPECT_TRUE(report.contains("No replacement asset is selected")) << report.toStdString();
+    EXPECT_FALSE(report.contains("SUCCESS!"));
+}
+
 TEST_F(GraphDialogs, ClosesTogetherWithItsRemapDialog) {
     auto* dialog = Open<CQAssetReplaceDialog>({"wood.kdata"});
     const QPointer<QWidget> remap = dialog->GetRemapDialog();
