@@ -44,6 +44,8 @@ public:
     // other programs save files at any time, and looking for them takes a moment for the whole content.
     void UpdateCacheWithUI(QWidget* parent);
     bool IsUpToDate() const { return m_State == State::UpToDate; }
+    // The files that were saved or added since the last update and may refer to others, with their times. Opens none.
+    CUtlVector<std::pair<CUtlString, int64_t>> FindSavedFiles();
     // Reads the graph as the last update left it, which UpdateCacheWithUI does by itself. Who is named by whom is only
     // known after that.
     void LoadCacheFile();

@@ -117,6 +117,23 @@ std::unordered_set<std::string> CAssetsCache::AddHiddenFiles(const CUtlVector<IA
     return all;
 }
 
+CUtlVector<std::pair<CUtlString, int64_t>> CAssetsCache::FindSavedFiles() {
+    if (m_State == State::NotLoaded) return {};
+    CUtlVector<IAsset*> assets;
+    g_pAssetSystem->GetAllAssets(&assets, false);
+    for (const IAsset* asset : assets) AddContentFile(asset->GetName());
+    std::vector<int64_t> times(m_Entries.size()); // 0 for those that don't count
+    ParallelFor(m_Entries.Count(), [&](int i) {
+        const CacheFile_t& entry = m_Entries[i];
+        if (entry.canRefer && !entry.isBroken && !IsBitmapExtension(GetFileExtension(entry.name)))
+            times[i] = g_pFullFileSystem->GetFileTime(entry.name.c_str(), "CONTENT");
+    });
+    CUtlVector<std::pair<CUtlString, int64_t>> files;
+    for (int i = 0; i < m_Entries.Count(); ++i)
+        if (times[i] != 0 && times[i] != m_Entries[i].fileTime) files.emplace_back(m_Entries[i].name, times[i]);
+    return files;
+}
+
 bool CAssetsCache::CheckTimestamps(CCopyRename_LoadContext& context,
                                    const std::unordered_set<std::string>& hiddenFiles) {
     constexpr int kBlock = 4096;

@@ -6,6 +6,7 @@
 #include <memory>
 
 class CCopyRename_Base;
+class CCopyRename_LoadContext;
 class RenameIndex;
 
 enum class FileOp : int32_t {
@@ -29,6 +30,7 @@ struct CopyRenameFileEntry_t : CopyRenameFileBase_t {
 
 struct CopyRenameRequest_t : CopyRenameSettings_t {
     CUtlVector<CopyRenameFileEntry_t> entries;
+    CUtlVector<std::shared_ptr<CCopyRename_LoadContext>> lateFiles; // of the entries that a run adds by itself
 
     // Where the reference handlers keep what lets them find an entry by its name.
     mutable std::shared_ptr<const RenameIndex> renameIndex;

@@ -7,7 +7,9 @@
 #include "copyrename/visitor.h"
 #include "iface/filesystem.h"
 #include "iface/globals.h"
+#include "shiftwell/deletereplace/referrerentries.h"
 #include "shiftwell/rename/renamecheck.h"
+#include "shiftwell/rename/savedmeanwhile.h"
 #include "shiftwell/runs/codereferences.h"
 #include "shiftwell/runs/fileoperations.h"
 #include "shiftwell/runs/namesakes.h"
@@ -37,7 +39,8 @@ class RenameRun {
 public:
     RenameRun(CAssetRun& run, CopyRenameRequest_t& request, const ChangedPlaces_t& earlier)
         : m_Run(run), m_Report(run.m_Report), m_Request(request), m_Moves(SelectMoves(request)), m_Earlier(earlier),
-          m_nReportBegin(run.m_Report.size()), m_Files(request.entries.size()), m_Order(request.entries) {
+          m_nReportBegin(run.m_Report.size()), m_Files(request.entries.size()), m_Order(request.entries),
+          m_SavedMeanwhile(request) {
         m_bRenames = std::ranges::any_of(request.entries, [](const auto& entry) {
             return K_stricmp_fast(entry.sourceName, entry.destinationName) != 0;
         });
@@ -48,7 +51,8 @@ public:
     }
 
     void Process() {
-        if (Check() && CopyFiles() && RewriteReferences()) RemoveMovedFiles();
+        if (Check() && CopyFiles() && RewriteReferences() && FollowLateReferences() && RemoveMovedFiles())
+            FollowLateReferences();
         CBufferString files;
         for (const File& file : m_Files)
             for (const std::string& part : {file.copied, file.removed, file.rewritten}) files.Append(part);
@@ -161,14 +165,35 @@ private:
             const bool isDone = !m_bRenames || m_Run.RewriteReferences(entry, MovesFor(entry));
             Keep(m_Files[row].rewritten);
             if (!isDone) return false;
+            m_SavedMeanwhile.NoteOwn(entry);
             if (!entry.bMove) m_Run.CountDone();
         }
         return true;
     }
 
-    void RemoveMovedFiles() {
+    // Leads those along that others have saved since they were listed. Where that fails, the originals stay.
+    bool FollowLateReferences() {
+        if (!m_Request.bExecute) return true;
+        for (CCopyRename_Base* file : m_SavedMeanwhile.FindFollowers()) {
+            file->m_nFileAction = FileOp::RemapReferences;
+            AddReferrerEntry(file, m_Request);
+            CopyRenameFileEntry_t& entry = m_Request.entries.back();
+            if (!m_Run.BeginFile(entry)) return false;
+            m_Report.Append("&nbsp;&nbsp;Was saved by another program meanwhile.<br>\n");
+            const bool isDone =
+                m_Run.Check(CheckReferrer(m_Run, m_Moves, entry) && EditFileInPlace(m_Request, entry, &m_Report)) &&
+                m_Run.RewriteReferences(entry, m_Moves);
+            Keep(m_Files.emplace_back().rewritten);
+            if (!isDone) return false;
+            m_SavedMeanwhile.NoteOwn(entry);
+            m_Run.CountDone();
+        }
+        return true;
+    }
+
+    bool RemoveMovedFiles() {
         const std::vector<int> order = m_Order.GetRows();
-        if (m_bRenames && m_Request.bExecute && !RewriteCircles(order)) return;
+        if (m_bRenames && m_Request.bExecute && !RewriteCircles(order)) return false;
         int number = 0;
         for (const int row : order) {
             const CopyRenameFileEntry_t& entry = m_Request.entries[row];
@@ -180,6 +205,7 @@ private:
             m_Removed.push_back(row);
         }
         for (const int row : m_Removed) m_Run.LeadOpenMaps(m_Request.entries[row]);
+        return m_Run.IsOk();
     }
 
     // In a circle, some files go after one that they refer to. They are led to the new places before the first one
@@ -246,6 +272,7 @@ private:
     const size_t m_nReportBegin;
     std::vector<File> m_Files; // one for each entry
     const RemovalOrder m_Order;
+    SavedMeanwhile m_SavedMeanwhile;
     PathSet m_NewPlaces;
     HandlerVisitSet m_Gone;
     std::vector<int> m_Removed; // rows
@@ -254,9 +281,14 @@ private:
 
 } // namespace
 
-void ProcessRenameRequest(CAssetRun& run, CopyRenameRequest_t& request, const ChangedPlaces_t& earlier) {
+bool ProcessRenameRequest(CAssetRun& run, CopyRenameRequest_t& request, const ChangedPlaces_t& earlier) {
     RenameRun steps(run, request, earlier);
     steps.Process();
+    const bool isDone = run.IsOk();
     if (request.bCompile) run.CompileFiles();
+    if (isDone && !run.IsOk() && request.bExecute)
+        run.m_Report.Append("<h3><font color = yellow>All files are in their places, and all references lead there. "
+                            "Only the compile isn't complete.</font></h3>\n");
     if (request.bExecute) steps.ForgetMovedFiles();
+    return isDone;
 }

@@ -14,5 +14,6 @@ struct ChangedPlaces_t {
 };
 
 // Carries out the run's request, the compile included. `request` is the one that the run was made with. Call Finish
-// afterwards. `earlier`: for a preview, the paths that earlier runs will have changed.
-void ProcessRenameRequest(CAssetRun& run, CopyRenameRequest_t& request, const ChangedPlaces_t& earlier = {});
+// afterwards. `earlier`: for a preview, the paths that earlier runs will have changed. True when all files are in their
+// places, whether they compile or not.
+bool ProcessRenameRequest(CAssetRun& run, CopyRenameRequest_t& request, const ChangedPlaces_t& earlier = {});

@@ -73,6 +73,10 @@ bool FindsNamesake(const CUtlString& referrerName, const CCopyRename_Base& file)
 }
 
 CUtlVector<CCopyRename_Base*> GetFollowers(const CCopyRename_Base& file) {
+    return GetFollowers(file, {file.m_Parents.begin(), file.m_Parents.end()});
+}
+
+CUtlVector<CCopyRename_Base*> GetFollowers(const CCopyRename_Base& file, CUtlVector<CCopyRename_Base*> referrers) {
     std::optional<bool> hasNamesake; // asks the disk
     const auto findsNext = [&](const CCopyRename_Base* referrer) {
         if (IsNameOfHiddenFile(referrer->m_sFileName)) return FindsNamesake(referrer->m_sFileName, file);
@@ -80,9 +84,8 @@ CUtlVector<CCopyRename_Base*> GetFollowers(const CCopyRename_Base& file) {
         if (!hasNamesake) hasNamesake = HasNamesake(file);
         return *hasNamesake;
     };
-    CUtlVector<CCopyRename_Base*> followers(file.m_Parents.begin(), file.m_Parents.end());
-    std::erase_if(followers, findsNext);
-    return followers;
+    std::erase_if(referrers, findsNext);
+    return referrers;
 }
 
 bool KeepsFile(const CUtlString& referrerName, const CCopyRename_Base* referrer, const CCopyRename_Base& file,

@@ -28,6 +28,7 @@ bool FindsNamesake(const CUtlString& referrerName, const CCopyRename_Base& file)
 // The files that refer to one that leaves its place, as far as they need it. Hidden ones, and those that can't be
 // changed, find the next file of its name when there is one.
 CUtlVector<CCopyRename_Base*> GetFollowers(const CCopyRename_Base& file);
+CUtlVector<CCopyRename_Base*> GetFollowers(const CCopyRename_Base& file, CUtlVector<CCopyRename_Base*> referrers);
 
 // Whether a file has to stay because this one refers to it. It only goes along when all who refer to it go, with this
 // operation, and lie in its own mod. `referrer` is null when that isn't loaded.

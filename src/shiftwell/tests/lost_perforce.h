@@ -3,10 +3,16 @@
 #include "iface/globals.h"
 #include "iface/p4.h"
 
-// The connection is lost after some calls: then it answers "no" and "unknown" to everything.
+#include <functional>
+
+// The connection is lost after some calls: then it answers "no" and "unknown" to everything. With `instead`, that
+// happens then, and the connection stays.
 class LostPerforce final : public IP4 {
 public:
-    explicit LostPerforce(int calls) : m_P4(*g_pP4), m_nCallsLeft(calls) { g_pP4 = this; }
+    explicit LostPerforce(int calls, std::function<void()> instead = nullptr)
+        : m_P4(*g_pP4), m_nCallsLeft(calls), m_Instead(std::move(instead)) {
+        g_pP4 = this;
+    }
     ~LostPerforce() { g_pP4 = &m_P4; }
     bool WasLost() const { return m_nCallsLeft < 0; }
 
@@ -33,10 +39,11 @@ public:
 
 private:
     bool Ask() {
-        if (m_nCallsLeft >= 0) --m_nCallsLeft;
-        return m_nCallsLeft >= 0;
+        if (m_nCallsLeft >= 0 && --m_nCallsLeft < 0 && m_Instead) m_Instead();
+        return m_nCallsLeft >= 0 || m_Instead;
     }
 
     IP4& m_P4;
     int m_nCallsLeft;
+    const std::function<void()> m_Instead;
 };

@@ -321,6 +321,23 @@ TEST(MoveAssets, AModMayBeCalledWhateverArtistsLike) {
     EXPECT_NE(camp.Read("content/My Village/scripts/camp.kdata").find("moved/tent.ksmart"), std::string::npos);
 }
 
+// Each time a bit later: one is new, and the other had been rewritten already.
+TEST(MoveAssets, FilesThatOthersSaveMeanwhileFollow) {
+    bool wasSaved = true;
+    for (int calls = 0; wasSaved; ++calls) {
+        const Camp camp(true);
+        const LostPerforce perforce(calls, [&] {
+            for (const char* name : {"camp", "new"})
+                camp.Write(std::string("content/village/scripts/") + name + ".kdata",
+                           Data("\tprop = resource:\"smartprops/tent.ksmart\"\n"));
+        });
+        const Outcome outcome = Move({"smartprops/tent.ksmart"}, Settings(true, true));
+        EXPECT_TRUE(outcome.succeeded) << outcome.report;
+        EXPECT_EQ(camp.FindMissingFiles(), "") << calls;
+        wasSaved = perforce.WasLost();
+    }
+}
+
 TEST(MoveAssets, NothingMovesWhenAReferrerCantBeWritten) {
     const struct {
         const char* referrer;

@@ -1,0 +1,55 @@
+#include "shiftwell/rename/savedmeanwhile.h"
+
+#include "copyrename/assetscache.h"
+#include "copyrename/loadcontext.h"
+#include "copyrename/names.h"
+#include "iface/filesystem.h"
+#include "iface/globals.h"
+#include "shiftwell/runs/namesakes.h"
+
+#include <algorithm>
+
+SavedMeanwhile::SavedMeanwhile(CopyRenameRequest_t& request) : m_Request(request) {
+    for (const CopyRenameFileEntry_t& entry : request.entries)
+        if (entry.bMove && !IsSameAssetName(entry.sourceName, entry.destinationName))
+            m_Renamed.emplace(entry.sourceName, entry.handler);
+}
+
+void SavedMeanwhile::NoteOwn(const CopyRenameFileEntry_t& entry) {
+    m_KnownTimes[entry.destinationName] = g_pFullFileSystem->GetFileTime(entry.destinationPath.c_str());
+}
+
+CUtlVector<CCopyRename_Base*> SavedMeanwhile::FindFollowers() {
+    if (m_Renamed.empty()) return {};
+    CUtlVector<CUtlString> names;
+    for (const auto& [name, time] : GetAssetsCache().FindSavedFiles())
+        if (!m_Renamed.contains(name) && std::exchange(m_KnownTimes[name], time) != time) names.push_back(name);
+    if (names.empty()) return {};
+
+    const auto files = std::make_shared<CCopyRename_LoadContext>("");
+    m_Request.lateFiles.push_back(files);
+    files->GetHandlers().SetOpenRule([](const std::string&) { return false; });
+    int begun = 0;
+    const auto next = [&]() -> CCopyRename_Base* {
+        return begun < names.Count() ? files->GetHandlers().GetOrCreateHandler(names[begun++]).handler : nullptr;
+    };
+    files->LoadFiles(next, [] {});
+
+    std::unordered_map<const CCopyRename_Base*, CUtlVector<CCopyRename_Base*>> referrers; // by what they refer to
+    for (const CUtlString& name : names) {
+        CCopyRename_Base* file = files->FindHandler(name);
+        const auto note = [&](const CCopyRename_Base* child) {
+            if (const auto moved = m_Renamed.find(child->m_sFileName); moved != m_Renamed.end())
+                referrers[moved->second].push_back(file);
+        };
+        std::ranges::for_each(file->GetDirectChildren(), note);
+        std::ranges::for_each(file->GetDirectAdditionalFiles(), note);
+    }
+    HandlerVisitSet followers;
+    for (const auto& [moved, all] : referrers)
+        for (const CCopyRename_Base* follower : GetFollowers(*moved, all)) followers.insert(follower);
+    CUtlVector<CCopyRename_Base*> ordered;
+    for (const CUtlString& name : names)
+        if (CCopyRename_Base* file = files->FindHandler(name); followers.contains(file)) ordered.push_back(file);
+    return ordered;
+}

@@ -1,0 +1,21 @@
+#pragma once
+// Other programs save files while a move goes on, and these may name the old places again.
+
+#include "copyrename/request.h"
+
+#include <string>
+#include <unordered_map>
+
+class SavedMeanwhile {
+public:
+    explicit SavedMeanwhile(CopyRenameRequest_t& request);
+    // The run itself has just written the file of this entry.
+    void NoteOwn(const CopyRenameFileEntry_t& entry);
+    // Who was saved since the last look, and needs a file that moves. Belongs to the request from then on.
+    CUtlVector<CCopyRename_Base*> FindFollowers();
+
+private:
+    CopyRenameRequest_t& m_Request;
+    std::unordered_map<std::string, const CCopyRename_Base*> m_Renamed; // by their old names
+    std::unordered_map<std::string, int64_t> m_KnownTimes;              // by name
+};
