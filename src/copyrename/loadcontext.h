@@ -56,6 +56,9 @@ public:
     // Loads the files that refer to those of the tree that leave their place, as the dependency cache knows them, and
     // fills m_Parents of all handlers. Blocks until then, or until the user stops it; then there is no root.
     void UpdateParentLinks();
+    // Reads the files again that other programs have saved since, which UpdateParentLinks does, too. There is no root
+    // when the user stops it.
+    void ReloadSavedFiles();
 
     // --- Progress window ---
 

@@ -2,6 +2,8 @@
 
 #include "copyrename/assetscache.h"
 #include "copyrename/loadcontext.h"
+#include "iface/filesystem.h"
+#include "iface/globals.h"
 #include "morv0/logging.h"
 #include "morv0/profile.h"
 #include "morv0/text.h"
@@ -61,21 +63,25 @@ void CCopyRename_LoadContext::AddHandlersToRoot(const CUtlVector<CCopyRename_Bas
     m_bParentsRequested = false;
 }
 
-// Other programs save files while a window is open.
-static bool HasChangedSince(const CCopyRename_Base& file, HandlerVisitSet& visited) {
+// Other programs save files while a window is open. Without `cache`, which copies don't need, the disk is asked.
+static bool HasChangedSince(const CCopyRename_Base& file, CAssetsCache* cache, HandlerVisitSet& visited) {
     if (!visited.insert(&file).second) return false;
     const bool wasRead = file.m_nState >= ECopyRenameState::Listed && file.m_nFileTime >= 0 && !file.IsBitmap();
-    const CacheFile_t* entry = wasRead ? GetAssetsCache().FindEntryOrNull(file.m_sFileName) : nullptr;
-    // The run has to say that one which was to go elsewhere has disappeared.
-    const FileOp action = file.GetFileAction();
-    if (entry && entry->fileTime == 0 && (action == FileOp::Move || action == FileOp::Copy)) return false;
-    if (entry && entry->canRefer &&
-        (file.m_bListingFailed || entry->fileTime != file.m_nFileTime || entry->contentChange > file.m_nContentChange))
-        return true;
+    const CacheFile_t* entry = cache && wasRead ? cache->FindEntryOrNull(file.m_sFileName) : nullptr;
+    if (wasRead && (entry ? entry->canRefer : !cache)) {
+        const int64_t time =
+            entry ? entry->fileTime : g_pFullFileSystem->GetFileTime(file.m_sContentPath.c_str(), nullptr);
+        // The run has to say that one which was to go elsewhere has disappeared.
+        const FileOp action = file.GetFileAction();
+        if (time == 0 && (action == FileOp::Move || action == FileOp::Copy)) return false;
+        if (time != file.m_nFileTime || file.m_bListingFailed ||
+            (entry && entry->contentChange > file.m_nContentChange))
+            return true;
+    }
     // Models take over the materials of their scenes and prefabs.
     return (file.IsMaterialOrModel() || file.m_Kind.LendsMaterials()) &&
            std::ranges::any_of(file.GetDirectChildren(), [&](const CCopyRename_Base* child) {
-               return child->m_Kind.LendsMaterials() && HasChangedSince(*child, visited);
+               return child->m_Kind.LendsMaterials() && HasChangedSince(*child, cache, visited);
            });
 }
 
@@ -95,9 +101,9 @@ static bool LoadWithProgress(CCopyRename_LoadContext& context, int count,
 }
 
 // Reads the files again that other programs have saved, and adds them to the list.
-static bool ReloadChangedFiles(CCopyRename_LoadContext& context, Files& files) {
+static bool ReloadChangedFiles(CCopyRename_LoadContext& context, CAssetsCache* cache, Files& files) {
     for (CCopyRename_Base* handler : context.GetAllHandlers())
-        if (HandlerVisitSet visited; HasChangedSince(*handler, visited)) files.push_back(handler);
+        if (HandlerVisitSet visited; HasChangedSince(*handler, cache, visited)) files.push_back(handler);
     // Models wait for prefabs that are begun, and both for scenes.
     std::ranges::stable_sort(files, std::greater(), [](const CCopyRename_Base* file) {
         return file->m_Kind.LendsMaterials() + file->IsDCCFile();
@@ -175,12 +181,23 @@ void CCopyRename_LoadContext::UpdateParentLinks() {
     // What else the files name that are read here is of no interest.
     m_pHandlers->SetOpenRule([](const std::string&) { return false; });
     Files files;
-    const bool isLoaded = ReloadChangedFiles(*this, files) && LoadReferrers(*this, files);
+    const bool isLoaded = ReloadChangedFiles(*this, &GetAssetsCache(), files) && LoadReferrers(*this, files);
     m_pHandlers->SetOpenRule(nullptr);
     SetProgressCounts(0, 0);
     if (!isLoaded) return;
 
     for (CCopyRename_Base* file : files) file->UpdateState();
     LinkParents();
+    CancelLoading();
+}
+
+void CCopyRename_LoadContext::ReloadSavedFiles() {
+    m_bAbort = false;
+    m_pHandlers->SetOpenRule([](const std::string&) { return false; });
+    Files files;
+    const bool isLoaded = ReloadChangedFiles(*this, nullptr, files);
+    m_pHandlers->SetOpenRule(nullptr);
+    if (!isLoaded) return;
+    for (CCopyRename_Base* file : files) file->UpdateState();
     CancelLoading();
 }

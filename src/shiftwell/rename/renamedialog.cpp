@@ -367,10 +367,14 @@ void CQRenameDialog::CheckForMoves() {
     if (ShowNote(tr("Multiple References"), KeepMuchReferencedFiles(m_LoadContext))) ReportMovedAssetReferences();
 }
 
-bool CQRenameDialog::FindReferrers() {
-    GetAssetsCache().UpdateCacheWithUI(this);
-    if (!GetAssetsCache().IsUpToDate()) return false;
-    m_LoadContext.UpdateParentLinks();
+bool CQRenameDialog::ReadSavedFiles() {
+    if (m_bMove) {
+        GetAssetsCache().UpdateCacheWithUI(this);
+        if (!GetAssetsCache().IsUpToDate()) return false;
+        m_LoadContext.UpdateParentLinks();
+    } else {
+        m_LoadContext.ReloadSavedFiles();
+    }
     if (!m_LoadContext.IsAborted() && m_LoadContext.GetRootHandler()) return true;
     Msg("ZURE CheckForMoves ABORT\n");
     m_bIsLoaded = false;
@@ -379,7 +383,7 @@ bool CQRenameDialog::FindReferrers() {
 }
 
 void CQRenameDialog::ReportMovedAssetReferences() {
-    if (!FindReferrers()) return;
+    if (!ReadSavedFiles()) return;
     GetModuleManifests();
     m_bMovesChecked = true;
     const int referringFiles = RebuildFileList();
@@ -390,10 +394,10 @@ void CQRenameDialog::ReportMovedAssetReferences() {
 
 // --- The run ---
 
-// Files may have been saved since the list was made, and refer to moved ones.
-bool CQRenameDialog::UpdateMoves() {
-    if (!FindReferrers()) return false;
-    m_bMovesChecked = true;
+// Files may have been saved since the list was made, and refer to others.
+bool CQRenameDialog::UpdateFiles() {
+    if (!ReadSavedFiles()) return false;
+    m_bMovesChecked = m_bMove;
     RebuildFileList();
     m_LoadContext.EndLoadProgress();
     return CanRun(m_List);
@@ -429,23 +433,22 @@ void CQRenameDialog::Go(bool isPreview) {
 
 void CQRenameDialog::ProcessFiles() {
     const CAssetRun::Turn turn;
-    if (m_bMove && !UpdateMoves()) {
+    if (!UpdateFiles()) {
         if (IsHostGone()) return;
         m_pPreview->show();
         return UpdateGoState();
     }
     const bool isPreview = !m_Settings.bExecute;
     CopyRenameRequest_t request = MakeRenameRequest(m_List, m_Settings);
-    bool isDone;
+    bool isDone = !isPreview;
     {
         CAssetRun run(m_bMove ? AssetRunKind::Move : AssetRunKind::Copy, request, this);
-        ProcessRenameRequest(run, request);
+        isDone &= ProcessRenameRequest(run, request);
         if (isPreview && m_bMovesChecked && std::ranges::any_of(m_List.lines, &AssetFileToRename_t::IsMoved) &&
             GetAssetsCache().IsUpToDate())
             run.m_Report.Append("<h2><br>All Assets have been checked for moves. [PREVIEW]<br></h2>\n");
         if (!isPreview) m_pStatus->clear();
         run.Finish();
-        isDone = !isPreview && run.IsOk();
     }
     if (IsHostGone()) return;
     if (isDone && !m_List.lines.empty() && m_List.lines[0].GetOperation() == FileOp::Move) {

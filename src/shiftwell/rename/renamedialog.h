@@ -59,9 +59,9 @@ private:
     // Both end with a message on who refers to the moved files.
     void CheckForMoves();
     void ReportMovedAssetReferences();
-    bool FindReferrers(); // false when the user has stopped the search
+    bool ReadSavedFiles(); // and for a move, who refers to its files; false when the user has stopped it
 
-    bool UpdateMoves(); // false when they can't take place as the window shows them
+    bool UpdateFiles(); // false when the run can't take place as the window shows it
     void Go(bool isPreview);
     void ProcessFiles();
 

@@ -227,6 +227,16 @@ TEST_F(RenameDialog, FilesThatWereSavedMeanwhileFollowToo) {
         EXPECT_EQ(workspace.Read("content/village/" + std::string(name) + ".kdata"), "move_to/house.kdata\n");
 }
 
+TEST_F(RenameDialog, AMoveIsOverWhenOnlyTheCompileFails) {
+    const TestWorkspace workspace{{"content/village/door.kdata", "no document\n"}};
+    Open("door.kdata", true);
+    Button("Go!")->click();
+    WaitUntil([this] { return !m_pDialog; });
+    const QString report = TakeReport();
+    EXPECT_TRUE(report.contains("Only the compile isn't complete.")) << report.toStdString();
+    EXPECT_EQ(workspace.Read("content/village/move_to/door.kdata"), "no document\n");
+}
+
 TEST_F(RenameDialog, ShowsALongListThroughFewRows) {
     constexpr int kFiles = 5000;
     TestWorkspace workspace{{"content/village/other.txt", ""}};
@@ -277,11 +287,13 @@ TEST_F(RenameDialog, ACopyLeavesTheWindowReadyForTheNextOne) {
     Check("Compile Resulting Resources?", false);
     Check("Destination Folder:", true);
     Field("")->setText("new");
+    workspace.Write("content/village/latch.tga", "");
+    workspace.Write("content/village/door.kdata", "wood.tga\n./latch.tga\n"); // while the window is open
     Button("Go!")->click();
     WaitUntil([this] { return Button("Enable Re-Run")->isVisible(); });
     EXPECT_TRUE(TakeReport().contains("SUCCESS!"));
-    EXPECT_EQ(workspace.Read("content/village/new/door.kdata"), "new/wood.tga\n");
-    EXPECT_EQ(workspace.Read("content/village/door.kdata"), "wood.tga\n");
+    EXPECT_EQ(workspace.Read("content/village/new/door.kdata"), "new/wood.tga\nlatch.tga\n");
+    EXPECT_EQ(workspace.Read("content/village/door.kdata"), "wood.tga\n./latch.tga\n");
     EXPECT_EQ(workspace.Read("content/village/gate.kdata"), "door.kdata\n");
     EXPECT_FALSE(Button("Go!")->isEnabled());
 
