@@ -33,6 +33,7 @@ void CMovementComponentUpdater::AllocateInstanceData(CAnimInstanceDataBuilder& b
         if (m_motors[i]->m_bDefault) active = i;
     }
     builder.Get(m_data).m_nActiveMotorIndex = active;
+    builder.Get(m_data).m_eFacingMode = m_eDefaultFacingMode;
     if (!m_bMoveVarsDisabled) AddNetVars(builder);
 }
 

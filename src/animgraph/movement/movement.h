@@ -121,7 +121,7 @@ public:
     FIELD(CUtlVector<CMovementMode>, m_movementModes)
     FIELD(CUtlVector<CSmartPtr<CAnimMotorUpdaterBase>>, m_motors) // null where the class isn't known: places count
     FIELD(CAnimInputDamping, m_facingDamping)
-    FIELD(FacingMode, m_eDefaultFacingMode)
+    FIELD(FacingMode, m_eDefaultFacingMode) // until the game or a node sets another one
     FIELD(int32_t, m_nDefaultMotorIndex, -1)
     FIELD(bool, m_bMoveVarsDisabled) // it does nothing
     FIELD(bool, m_bNetworkPath, true)

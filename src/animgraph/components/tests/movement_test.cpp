@@ -4,6 +4,7 @@
 #include "animgraph/nodes/followpath.h"
 #include "animgraph/nodes/tests/nodetest.h"
 #include "animgraph/nodes/tests/wire.h"
+#include "standin/savedgame.h"
 
 using testing::ElementsAre;
 
@@ -190,24 +191,33 @@ TEST(PlayerInputMotor, PredictsThePathOfThePlayer) {
 
 TEST(MovementComponent, FacesWhatTheGameWants) {
     MovementTest test;
+    test.movement->m_eDefaultFacingMode = FacingMode::FacingMode_LookTarget;
     auto* look = new CLookComponentUpdater;
     look->m_bStartEnabled = true;
     test.graph->m_components.push_back(CSmartPtr<CAnimComponentUpdater>(look));
     auto& looks = *static_cast<CLookComponentInstance*>(test.GetInstance().GetComponentManager().GetComponent(1));
     looks.SetLookTarget({0, -100, 0});
     test.Game().SetManualFacingHeading(30);
+    test.Update();
+    EXPECT_NEAR(test.Game().GetFacingHeading(), -90, 1e-3f) << "it begins as the graph says";
     struct Case {
         FacingMode mode;
         float heading;
-    } cases[] = {{FacingMode::FacingMode_Manual, 30},
-                 {FacingMode::FacingMode_LookTarget, -90},
-                 {FacingMode::FacingMode_Path, 0}}; // there is none: it stays
+    } cases[] = {{FacingMode::FacingMode_LookTarget, -90},
+                 {FacingMode::FacingMode_Path, 0}, // there is none: it stays
+                 {FacingMode::FacingMode_Manual, 30}};
     for (const Case& c : cases) {
         SCOPED_TRACE(c.heading);
         test.Game().SetFacingMode(c.mode);
         test.Update();
         EXPECT_NEAR(test.Game().GetFacingHeading(), c.heading, 1e-3f);
     }
+    SavedGame game;
+    test.GetInstance().SaveDebugSnapshot(game);
+    game.Load();
+    test.instance = nullptr;
+    test.GetInstance().RestoreDebugSnapshot(game);
+    EXPECT_EQ(test.Game().GetFacingMode(), FacingMode::FacingMode_Manual);
 }
 
 TEST(MovementComponent, TurnsAfterABreakAsFastAsBefore) {
