@@ -27,6 +27,7 @@
 
 #include <unordered_set>
 
+class AnimGraphDocScriptNames;
 class CAnimGraphDoc_Graph;
 class CAnimGraphDoc_SubGraphManager;
 class CAnimGraphLogManager;
@@ -106,6 +107,8 @@ struct AnimGraphDocUsedIDs {
     void Ignore(const AnimID& member) { m_Ignored.insert(&member); }
 
     std::unordered_set<const AnimID*> m_Ignored;
+    // For texts. Made with the first one, so that nothing may be renamed before the last.
+    std::shared_ptr<const AnimGraphDocScriptNames> m_pScriptNames;
 };
 
 class CAnimGraphDoc_Object : public Reflection::Object, public CRefMT, public RemembersStoredForm {

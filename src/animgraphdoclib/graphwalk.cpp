@@ -4,6 +4,8 @@
 #include "animgraphdoclib/subgraphnode.h"
 #include "morv0/text.h"
 
+#include <algorithm>
+
 // The nodes inside of the container that a path ends at; null when there is none.
 static const CAnimGraphDoc_NodeManager* FindLevel(std::span<const AnimNodeID> path,
                                                   const CAnimGraphDoc_SubGraph& root) {
@@ -127,30 +129,46 @@ AnimGraphDocScriptNames::AnimGraphDocScriptNames(const CAnimGraphDoc_Graph& grap
     for (int i = 0; i < parameters.Count(); ++i) {
         if (!parameters[i]) continue;
         m_Names.Add(*parameters[i], i);
-        Add(parameters[i]->GetLookupName(), parameters[i]->m_id);
+        Add(parameters[i]->GetLookupName());
     }
     for (int i = 0; i < tags.Count(); ++i) {
         if (!tags[i]) continue;
         m_Names.Add(*tags[i], i);
-        Add(tags[i]->GetIdentifier(), tags[i]->m_tagID);
+        Add(tags[i]->GetIdentifier());
     }
 }
 
-void AnimGraphDocScriptNames::Add(const std::string& name, AnimID id) {
-    const auto [owner, isNew] = m_Owners.try_emplace(LowerText(name), Owner{id});
-    owner->second.isShared |= !isNew;
+void AnimGraphDocScriptNames::Add(const std::string& name) { ++m_Counts[LowerText(name)]; }
+
+// The name alone when it leads back to its owner, with each ending.
+std::string AnimGraphDocScriptNames::GetName(const std::string& name, AnimID id,
+                                             std::initializer_list<const char*> endings) const {
+    const std::string unique = name + "#" + std::to_string(id.m_id);
+    const std::vector<CAnimScriptNames::Place_t> owner = Find(unique);
+    if (owner.empty()) return name; // it isn't in the graph
+    const bool leadsBack = std::ranges::all_of(endings, [&](const char* ending) {
+        const std::vector<CAnimScriptNames::Place_t> found = Find(name + ending);
+        return found.size() == 1 && found[0].length == name.size() && found[0].parameter == owner[0].parameter &&
+               found[0].tag == owner[0].tag && found[0].option == -1;
+    });
+    return leadsBack ? name : unique;
 }
-std::string AnimGraphDocScriptNames::GetName(const std::string& name, AnimID id) const {
-    const auto owner = m_Owners.find(LowerText(name));
-    return owner == m_Owners.end() || owner->second.first == id ? name : name + "#" + std::to_string(id.m_id);
+std::string AnimGraphDocScriptNames::GetName(const CAnimParameterBase& parameter) const {
+    const AnimParamType_t type = parameter.GetType();
+    const bool hasParts = type == AnimParamType_t::ANIMPARAM_VECTOR || type == AnimParamType_t::ANIMPARAM_QUATERNION;
+    const std::string name = parameter.GetLookupName();
+    return hasParts ? GetName(name, parameter.m_id, {"", ".x", ".y", ".z", ".w"}) : GetName(name, parameter.m_id, {""});
+}
+std::string AnimGraphDocScriptNames::GetName(const CAnimTagBase& tag) const {
+    return GetName(tag.GetIdentifier(), tag.m_tagID, {""});
 }
 
 std::vector<std::string> AnimGraphDocScriptNames::FindAmbiguous(std::string_view text) const {
     std::vector<std::string> names;
     for (const CAnimScriptNames::Place_t& place : Find(text)) {
         const std::string name(text.substr(place.begin, place.length));
-        const auto owner = m_Owners.find(LowerText(name));
-        if (owner != m_Owners.end() && owner->second.isShared) names.push_back(name);
+        const auto count = m_Counts.find(LowerText(name));
+        if (count != m_Counts.end() && count->second > 1) names.push_back(name);
     }
     return names;
 }
@@ -165,7 +183,8 @@ void CollectIDsNamedInText(std::string_view text, const CAnimGraphDoc_Graph* gra
         if (parameter && isTyped(parameter->GetName())) used.Add(parameter->m_id);
     for (const COwnedPtr<CAnimTagBase>& tag : tags)
         if (tag && isTyped(tag->GetName())) used.Add(tag->m_tagID);
-    for (const CAnimScriptNames::Place_t& place : AnimGraphDocScriptNames(*graph).Find(text)) {
+    if (!used.m_pScriptNames) used.m_pScriptNames = std::make_shared<AnimGraphDocScriptNames>(*graph);
+    for (const CAnimScriptNames::Place_t& place : used.m_pScriptNames->Find(text)) {
         if (place.parameter >= 0) used.Add(parameters[place.parameter]->m_id);
         if (place.tag >= 0) used.Add(tags[place.tag]->m_tagID);
     }

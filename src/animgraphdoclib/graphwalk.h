@@ -33,29 +33,23 @@ using AnimNameMap = CUtlHashtable<CUtlString, CUtlString>;
 AnimNameMap GetAnimNames(const CAnimGraphDoc_SubGraph& root, const CAnimNodePath& node);
 const CUtlString& FindAnimName(const AnimNameMap& names, const CUtlString& name); // the same where it has no other
 
-// What expressions call the parameters and tags of a graph. Of those with the same name, it means the first; the others
-// are called by their id, too: "Speed#5".
+// What expressions call the parameters and tags of a graph. Where a name alone means something else, the id stands
+// behind it: "Speed#5". Several may have that name, which then means the first, or it reads as a number or a constant.
 class AnimGraphDocScriptNames {
 public:
     explicit AnimGraphDocScriptNames(const CAnimGraphDoc_Graph& graph);
 
-    std::string GetName(const CAnimParameterBase& parameter) const {
-        return GetName(parameter.GetLookupName(), parameter.m_id);
-    }
-    std::string GetName(const CAnimTagBase& tag) const { return GetName(tag.GetIdentifier(), tag.m_tagID); }
+    std::string GetName(const CAnimParameterBase& parameter) const; // a vector's components may follow: ".x"
+    std::string GetName(const CAnimTagBase& tag) const;
     std::vector<CAnimScriptNames::Place_t> Find(std::string_view text) const { return m_Names.Find(text); }
     std::vector<std::string> FindAmbiguous(std::string_view text) const; // names in the text that several have
 
 private:
-    std::string GetName(const std::string& name, AnimID id) const;
-    void Add(const std::string& name, AnimID id);
+    std::string GetName(const std::string& name, AnimID id, std::initializer_list<const char*> endings) const;
+    void Add(const std::string& name);
 
-    CAnimScriptNames m_Names; // with the numbers that they have in the graph's lists
-    struct Owner {
-        AnimID first;
-        bool isShared = false;
-    };
-    std::unordered_map<std::string, Owner> m_Owners; // by the name in lower case
+    CAnimScriptNames m_Names;                      // with the numbers that they have in the graph's lists
+    std::unordered_map<std::string, int> m_Counts; // how many have the name, in lower case
 };
 
 // Adds what an expression or a script mentions: by the names that expressions have for it, and as people typed them.

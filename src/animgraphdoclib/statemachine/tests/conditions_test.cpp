@@ -143,6 +143,11 @@ TEST_F(DocumentConditions, AskWhatTheyNameAlsoWhereNamesAreTheSame) {
         CollectIDsNamedInText(name, graph.get(), used);
         EXPECT_TRUE(used.m_Parameters.HasElement(id));
     }
+    AddParameter("CFloatAnimParameter", "Way.y");
+    condition->m_paramID = AddParameter("CVectorAnimParameter", "Way");
+    EXPECT_THAT(GetExpression(), HasSubstr("(Way#" + std::to_string(condition->m_paramID.m_id) + ".y == 0.000000)"));
+    transition->m_conditionList.RemoveCondition(condition);
+
     CAnimTagBase* tags[] = {graph->GetTagManager().AddTag("CStringAnimTag"),
                             graph->GetTagManager().AddTag("CStringAnimTag")};
     auto* active = Add<CAnimGraphDoc_TagCondition>();

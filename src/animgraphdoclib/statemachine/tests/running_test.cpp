@@ -68,7 +68,7 @@ TEST_F(RunningStateMachine, FollowsWhateverPeopleCallTheirParametersAndTags) {
     standing.m_tagID = tag->m_tagID;
     standing.m_comparisonValue = false;
     tag->m_name = "Fuß";
-    for (const char* name : {"Höhe", "2D Speed", "Speed 1.5", "Speed#2"}) {
+    for (const char* name : {"Höhe", "2D Speed", "Speed 1.5", "Speed#2", "50%", "180", "1.5", "Pi", "True", "?", ""}) {
         SCOPED_TRACE(name);
         parameters.GetParameter(0)->SetName(name);
         const auto instance = Start();
