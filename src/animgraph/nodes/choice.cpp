@@ -1,5 +1,6 @@
 #include "animgraph/nodes/choice.h"
 
+#include "animgraph/movement/damping.h"
 #include "animgraph/nodes/children.h"
 #include "animgraph/poses/blend.h"
 
@@ -12,16 +13,10 @@ REFLECTED_CLASS(CChoiceUpdateNode, CAnimUpdateNodeBase)
 void CChoiceUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& builder) {
     CAnimUpdateNodeBase::AllocateInstanceData(builder);
     m_data = builder.Add<ChoiceInstanceData>();
+    m_shares = builder.AddSavedArray<float>("m_shares", m_children.Count());
     m_used = builder.AddSavedArray<bool>("m_used", m_children.Count());
     if (m_networkMode == AnimNodeNetworkMode::ClientSimulate) return;
-    builder.AddNetVar(m_data,
-                      &ChoiceInstanceData::m_currentChoice,
-                      "Choice:m_currentChoice",
-                      [this](CAnimUpdateContext& context, int32_t choice) {
-                          ChoiceInstanceData& data = context.Get(m_data);
-                          data.m_previousChoice = data.m_currentChoice;
-                          context.Set(data.m_currentChoice, choice);
-                      });
+    builder.AddNetVar(m_data, &ChoiceInstanceData::m_currentChoice, "Choice:m_currentChoice");
     builder.AddNetVar(
         PartOf(m_data, &ChoiceInstanceData::m_blend), &CAnimProgress::m_flZeroTime, "Choice:m_flClipStartTime");
 }
@@ -29,7 +24,6 @@ void CChoiceUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& builder) 
 void CChoiceUpdateNode::RestoreInstanceState(CAnimUpdateContext& context) const {
     ChoiceInstanceData& data = context.Get(m_data); // of a graph that may have had more choices
     if (data.m_currentChoice >= m_children.Count()) context.Set(data.m_currentChoice, 0);
-    if (data.m_previousChoice >= m_children.Count()) data.m_previousChoice = 0;
     data.m_blend.Resume(context);
 }
 
@@ -82,9 +76,11 @@ void CChoiceUpdateNode::Choose(CAnimUpdateContext& context, float startCycle) co
     case ChoiceMethod::Iterate: choice = (current + 1) % m_children.Count(); break;
     case ChoiceMethod::IterateRandom: choice = PickShuffled(context, current); break;
     }
-    data.m_previousChoice = current;
     context.Set(data.m_currentChoice, choice);
-    if (choice != current) data.m_blend.Start(context);
+    if (choice != current) { // one that is still blending out comes back from the share that it has
+        const float share = m_children.IsValidIndex(choice) ? context.Get(m_shares)[choice] : 0;
+        data.m_blend.Start(context, CBlendCurve().FindShare(share) * std::max(GetBlendTime(context), 0.0f));
+    }
     const CAnimUpdateNodeBase* child = GetCurrentChild(context);
     if (!child) return;
     if (m_bResetChosen && (!m_bDontResetSameSelection || choice != current)) child->Reset(context, startCycle);
@@ -103,7 +99,8 @@ bool CChoiceUpdateNode::HasCycleEnded(CAnimUpdateContext& context) const {
     ChoiceInstanceData& data = context.Get(m_data);
     float& previousCycle = data.m_choicePreviousCycle;
     const float cycle = child->GetCycle(context);
-    const bool isFading = data.m_flCurrentWeight < 1; // a short child, which is followed by the next one when it ends
+    // While it fades in, it is a short one, which is followed by the next when it ends.
+    const bool isFading = context.Get(m_shares)[data.m_currentChoice] < 1;
     if (m_bCrossFade && !isFading && child->GetTimeRemaining(context) <= m_blendTime) return true;
     if (cycle == 1 || cycle < previousCycle) return true;
     previousCycle = cycle;
@@ -119,9 +116,9 @@ void CChoiceUpdateNode::PreUpdate(CAnimUpdateContext& context) const {
          (m_choiceChangeMethod != ChoiceChangeMethod::OnReset && HasCycleEnded(context))))
         Choose(context, 0);
     data.m_blend.Update(context, ShouldEvaluateLogic(context));
-    const float blendTime = GetBlendTime(context);
-    const bool blends = blendTime > 0 && data.m_previousChoice != -1;
-    data.m_flCurrentWeight = blends ? SmoothStep(data.m_blend.GetShareOf(blendTime)) : 1;
+    if (m_children.IsValidIndex(data.m_currentChoice))
+        CrossFade(
+            context.Get(m_shares), data.m_currentChoice, SmoothStep(data.m_blend.GetShareOf(GetBlendTime(context))));
 }
 
 void CChoiceUpdateNode::Reset(CAnimUpdateContext& context, float startCycle) const {
@@ -136,52 +133,36 @@ const CAnimUpdateNodeBase* CChoiceUpdateNode::GetCurrentChild(CAnimUpdateContext
     return m_children.IsValidIndex(choice) ? m_children[choice].Get() : nullptr;
 }
 
-const CAnimUpdateNodeRef& CChoiceUpdateNode::GetPreviousChild(CAnimUpdateContext& context) const {
-    static const CAnimUpdateNodeRef none;
-    const ChoiceInstanceData& data = context.Get(m_data);
-    return data.m_flCurrentWeight < 1 && m_children.IsValidIndex(data.m_previousChoice)
-               ? m_children[data.m_previousChoice]
-               : none;
-}
-
 void CChoiceUpdateNode::Update(CAnimUpdateContext& context) const {
-    const ChoiceInstanceData& data = context.Get(m_data);
-    if (m_children.IsValidIndex(data.m_currentChoice))
-        context.UpdateChild(m_children[data.m_currentChoice], data.m_flCurrentWeight);
-    const CAnimUpdateNodeRef& previous = GetPreviousChild(context);
-    context.UpdateChild(previous, 1 - data.m_flCurrentWeight, 1, true);
+    const int current = context.Get(m_data).m_currentChoice;
+    const std::span<const float> shares = context.Get(m_shares);
+    if (m_children.IsValidIndex(current)) context.UpdateChild(m_children[current], shares[current]);
     for (int i = 0; i < m_children.Count(); ++i)
-        if (i != data.m_currentChoice && &m_children[i] != &previous) context.UpdateOrLeaveChild(m_children[i], 0);
+        if (i != current) context.UpdateOrLeaveChild(m_children[i], shares[i]);
 }
 
 void CChoiceUpdateNode::UpdatePose(CAnimUpdateContext& context) const {
-    const ChoiceInstanceData& data = context.Get(m_data);
-    const CAnimUpdateNodeBase* child = GetCurrentChild(context);
     CPoseBlend blend;
-    blend.Add(child ? child->GetPoseHandle(context) : CPoseHandle(), data.m_flCurrentWeight);
-    if (data.m_flCurrentWeight < 1 && data.m_previousChoice != -1)
-        blend.Add(GetPoseOf(GetPreviousChild(context), context), 1 - data.m_flCurrentWeight);
+    for (int i = 0; i < m_children.Count(); ++i)
+        if (IsChildActive(context, i)) blend.Add(GetPoseOf(m_children[i], context), context.Get(m_shares)[i]);
     SetPoseHandle(context, blend.Record(context, *this));
 }
 
 // --- Questions of the parent ----------------------------------------------------------------------------
 
 bool CChoiceUpdateNode::IsChildActive(CAnimUpdateContext& context, int index) const {
-    const ChoiceInstanceData& data = context.Get(m_data);
-    return m_children.IsValidIndex(index) && ((index == data.m_currentChoice && data.m_flCurrentWeight > 0) ||
-                                              (index == data.m_previousChoice && data.m_flCurrentWeight < 1));
+    return m_children.IsValidIndex(index) && context.Get(m_shares)[index] > 0;
 }
 bool CChoiceUpdateNode::IsChildOutgoing(CAnimUpdateContext& context, int index) const {
-    return index == context.Get(m_data).m_previousChoice;
+    return IsChildActive(context, index) && index != context.Get(m_data).m_currentChoice;
 }
 
 CRootMotion CChoiceUpdateNode::GetMovementInfo(CAnimUpdateContext& context) const {
-    const ChoiceInstanceData& data = context.Get(m_data);
-    const CAnimUpdateNodeBase* child = GetCurrentChild(context);
-    const CRootMotion motion = child ? child->GetCachedMovementInfo(context) : CRootMotion();
-    if (data.m_flCurrentWeight >= 1 || !m_children.IsValidIndex(data.m_previousChoice)) return motion;
-    return motion * data.m_flCurrentWeight +
-           GetMovementOf(GetPreviousChild(context), context) * (1 - data.m_flCurrentWeight);
+    CRootMotion sum;
+    for (int i = 0; i < m_children.Count(); ++i)
+        if (const float share = context.Get(m_shares)[i]; share > 0)
+            sum += GetMovementOf(m_children[i], context) * share;
+    return sum;
 }
 
 void CChoiceUpdateNode::GetFootMotion(CAnimUpdateContext& context, const PositionAndYaw_t& root,

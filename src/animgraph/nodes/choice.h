@@ -17,10 +17,8 @@ ENUM(ChoiceBlendMethod, int32_t, CHOICE_BLEND_METHODS)
 struct ChoiceInstanceData {
     FIELDS(ChoiceInstanceData)
     FIELD(CAnimNetVar<int32_t>, m_currentChoice, -1)
-    FIELD(int32_t, m_previousChoice, -1)
     FIELD(CAnimProgress, m_blend) // since the choice
     FIELD(float, m_choicePreviousCycle)
-    FIELD(float, m_flCurrentWeight, 1) // the previous choice has the rest
     END_FIELDS
 };
 
@@ -55,7 +53,6 @@ public:
 
 private:
     const CAnimUpdateNodeBase* GetCurrentChild(CAnimUpdateContext& context) const override;
-    const CAnimUpdateNodeRef& GetPreviousChild(CAnimUpdateContext& context) const; // null when nothing blends out
     bool HasCycleEnded(CAnimUpdateContext& context) const;
     void Choose(CAnimUpdateContext& context, float startCycle) const;
     int PickByWeight(CAnimUpdateContext& context, int except) const; // -1: no other child has a weight
@@ -63,5 +60,6 @@ private:
     float GetBlendTime(CAnimUpdateContext& context) const;
 
     CAnimInstanceRecord<ChoiceInstanceData> m_data;
-    CAnimInstanceArray<bool> m_used; // since the choices were shuffled
+    CAnimInstanceArray<float> m_shares; // of each child in the pose: short ones may still blend out together
+    CAnimInstanceArray<bool> m_used;    // since the choices were shuffled
 };
