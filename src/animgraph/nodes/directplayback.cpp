@@ -23,6 +23,7 @@ void CDirectPlaybackUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& b
     CUnaryUpdateNode::AllocateInstanceData(builder);
     m_data = builder.Add<DirectPlaybackInstanceData>();
     m_slots = builder.AddSavedArray<PlaybackSlot_t>("m_sequences", kSlotCount);
+    m_fading = builder.AddSavedArray<PlaybackSlot_t>("m_fading", kFadingCount);
     builder.Get(m_slots)[0].m_flWeight = 1;
     if (m_networkMode == AnimNodeNetworkMode::ClientSimulate) return;
     for (int i = 0; i < kSlotCount; ++i)
@@ -44,6 +45,7 @@ void CDirectPlaybackUpdateNode::RestoreInstanceState(CAnimUpdateContext& context
     if (current < 0 || current >= kSlotCount) current = 0;
     context.Get(m_data).m_blend.Resume(context);
     for (PlaybackSlot_t& slot : context.Get(m_slots)) slot.m_cycle.Resume(context);
+    for (PlaybackSlot_t& slot : context.Get(m_fading)) slot.m_cycle.Resume(context);
 }
 
 // --- Playing --------------------------------------------------------------------------------------------
@@ -81,6 +83,16 @@ PlaybackSlot_t& CDirectPlaybackUpdateNode::ChooseSlot(CAnimUpdateContext& contex
     });
 }
 
+// What is still seen there fades on in another place, where only the lightest of many is lost.
+void CDirectPlaybackUpdateNode::ClearSlot(CAnimUpdateContext& context, PlaybackSlot_t& slot) const {
+    if (slot.m_flWeight > 0) {
+        PlaybackSlot_t& place = *std::ranges::min_element(context.Get(m_fading), {}, &PlaybackSlot_t::m_flWeight);
+        place = slot;
+        if (!ShouldEvaluateLogic(context)) place.m_cycle.Reset(context, slot.m_flShownCycle, slot.m_flShownCycle);
+    }
+    slot.m_flWeight = 0;
+}
+
 // What is still visible comes back from the weight that it has.
 void CDirectPlaybackUpdateNode::StartFade(CAnimUpdateContext& context, int slot, float fadeTime) const {
     const float share = CBlendCurve().FindShare(context.Get(m_slots)[slot].m_flWeight);
@@ -99,6 +111,7 @@ void CDirectPlaybackUpdateNode::Play(CAnimUpdateContext& context, int sequence) 
     } else {
         const std::span<PlaybackSlot_t> slots = context.Get(m_slots);
         PlaybackSlot_t& slot = ChooseSlot(context);
+        ClearSlot(context, slot);
         const ISequence& played = GetSequence(context, sequence);
         slot.m_hSequence = sequence;
         slot.m_cycle.m_bLooping = played.IsLooping();
@@ -120,7 +133,9 @@ void CDirectPlaybackUpdateNode::Play(CAnimUpdateContext& context, int sequence) 
 void CDirectPlaybackUpdateNode::PreUpdate(CAnimUpdateContext& context) const {
     UpdateWeights(context);
     for (PlaybackSlot_t& slot : context.Get(m_slots).subspan(1))
-        if (slot.m_flWeight > 0) PlaySlot(context, slot);
+        if (slot.m_flWeight > 0) PlaySlot(context, slot, ShouldEvaluateLogic(context));
+    for (PlaybackSlot_t& slot : context.Get(m_fading))
+        if (slot.m_flWeight > 0) PlaySlot(context, slot, true); // nobody sends them
     ReportEnd(context);
     bool& resetPending = context.Get(m_data).m_bResetPending;
     if (resetPending && m_pChildNode) {
@@ -134,23 +149,26 @@ void CDirectPlaybackUpdateNode::UpdateWeights(CAnimUpdateContext& context) const
     DirectPlaybackInstanceData& data = context.Get(m_data);
     data.m_blend.Update(context, ShouldEvaluateLogic(context));
     const float fade = data.m_currentSequenceIndex == 0 ? data.m_flFadeOutTime : data.m_flFadeInTime;
-    const std::span<PlaybackSlot_t> slots = context.Get(m_slots);
-    float weights[kSlotCount];
-    for (int i = 0; i < kSlotCount; ++i) weights[i] = slots[i].m_flWeight;
+    float weights[kSlotCount + kFadingCount];
+    const auto getSlot = [&](int i) -> PlaybackSlot_t& {
+        return i < kSlotCount ? context.Get(m_slots)[i] : context.Get(m_fading)[i - kSlotCount];
+    };
+    for (int i = 0; i < int(std::size(weights)); ++i) weights[i] = getSlot(i).m_flWeight;
     CrossFade(weights, data.m_currentSequenceIndex, SmoothStep(data.m_blend.GetShareOf(fade)));
-    for (int i = 0; i < kSlotCount; ++i) slots[i].m_flWeight = weights[i];
+    for (int i = 0; i < int(std::size(weights)); ++i) getSlot(i).m_flWeight = weights[i];
 }
 
-void CDirectPlaybackUpdateNode::PlaySlot(CAnimUpdateContext& context, PlaybackSlot_t& slot) const {
+void CDirectPlaybackUpdateNode::PlaySlot(CAnimUpdateContext& context, PlaybackSlot_t& slot, bool evaluateLogic) const {
     const DirectPlaybackInstanceData& data = context.Get(m_data);
     const ISequence& sequence = GetSequence(context, slot.m_hSequence);
     const bool looping = slot.m_hSequence != -1 && sequence.IsLooping();
     const float timeScale = context.GetTimeScale(), forcedCycle = data.m_flForcedCycle;
     CNetworkedCycle& cycle = slot.m_cycle;
     if (forcedCycle < 0)
-        cycle.Update(context, CalcCycleRate(timeScale, sequence.GetDuration()), ShouldEvaluateLogic(context));
+        cycle.Update(context, CalcCycleRate(timeScale, sequence.GetDuration()), evaluateLogic);
     else if (&slot == GetCurrentSlot(context))
         cycle.SetCycles(forcedCycle, cycle.m_flCycleUnclamped);
+    slot.m_flShownCycle = cycle.m_flCycleUnclamped;
 
     context.FireSequenceEvents(slot.m_hSequence, cycle.GetStep(), looping);
     if (const int tagSet = FindTagSet(sequence); tagSet != -1)
@@ -176,12 +194,13 @@ void CDirectPlaybackUpdateNode::Update(CAnimUpdateContext& context) const {
 }
 
 void CDirectPlaybackUpdateNode::UpdatePose(CAnimUpdateContext& context) const {
-    const std::span<const PlaybackSlot_t> slots = context.Get(m_slots);
+    const std::span<const PlaybackSlot_t> slots = context.Get(m_slots), fading = context.Get(m_fading);
     CPoseBlend blend;
     if (slots[0].m_flWeight > 0) blend.Add(GetPoseOf(m_pChildNode, context), slots[0].m_flWeight);
-    for (const PlaybackSlot_t& slot : slots.subspan(1))
-        if (slot.m_flWeight > 0)
-            blend.Add(RecordSequence(context, *this, slot.m_hSequence, slot.m_cycle.GetStep()), slot.m_flWeight);
+    for (const auto played : {slots.subspan(1), fading})
+        for (const PlaybackSlot_t& slot : played)
+            if (slot.m_flWeight > 0)
+                blend.Add(RecordSequence(context, *this, slot.m_hSequence, slot.m_cycle.GetStep()), slot.m_flWeight);
     SetPoseHandle(context, blend.Record(context, *this));
 }
 

@@ -20,6 +20,7 @@ struct PlaybackSlot_t {
     FIELD(int32_t, m_hSequence, -1)
     FIELD(CNetworkedCycle, m_cycle)
     FIELD(float, m_flWeight)
+    FIELD(float, m_flShownCycle) // not limited, in the last update: clients have received that of the next animation
     END_FIELDS
 };
 
@@ -63,22 +64,24 @@ public:
 
 private:
     friend class CDirectPlaybackAnimNodeInstance;
-    static constexpr int kSlotCount = 4;
+    static constexpr int kSlotCount = 4, kFadingCount = 8;
 
     void Play(CAnimUpdateContext& context, int sequence) const; // -1 goes back to the child
     void StartFade(CAnimUpdateContext& context, int slot, float fadeTime) const;
-    PlaybackSlot_t& ChooseSlot(CAnimUpdateContext& context) const;     // that is seen least
+    PlaybackSlot_t& ChooseSlot(CAnimUpdateContext& context) const; // that is seen least
+    void ClearSlot(CAnimUpdateContext& context, PlaybackSlot_t& slot) const;
     PlaybackSlot_t* GetCurrentSlot(CAnimUpdateContext& context) const; // null while the child plays
     const ISequence& GetSequence(const CAnimUpdateContext& context, int sequence) const;
     int FindTagSet(const ISequence& sequence) const;
     void UpdateWeights(CAnimUpdateContext& context) const;
-    void PlaySlot(CAnimUpdateContext& context, PlaybackSlot_t& slot) const;
+    void PlaySlot(CAnimUpdateContext& context, PlaybackSlot_t& slot, bool evaluateLogic) const;
     void ReportEnd(CAnimUpdateContext& context) const;
     bool IsMovingToTarget(CAnimUpdateContext& context) const;
     PositionAndYaw_t GetWayToTarget(CAnimUpdateContext& context) const; // from the character
 
     CAnimInstanceRecord<DirectPlaybackInstanceData> m_data;
     CAnimInstanceArray<PlaybackSlot_t> m_slots;
+    CAnimInstanceArray<PlaybackSlot_t> m_fading; // still seen when their slots were needed
 };
 
 // For the game.

@@ -9,6 +9,7 @@
 #include "animgraph/nodes/sequence.h"
 #include "animgraph/nodes/singleframe.h"
 #include "nodetest.h"
+#include "wire.h"
 
 using testing::ElementsAre;
 
@@ -124,6 +125,31 @@ TEST(DirectPlaybackNode, FadesAnAnimationInAndOut) {
     EXPECT_NEAR(test.GetHeight(), 50, 1);
     test.Update(0.1f);
     EXPECT_NEAR(test.GetHeight(), 0, 0.1f);
+}
+
+// Also on clients, which follow the server.
+TEST(DirectPlaybackNode, ManyAnimationsInARowFadeIntoEachOther) {
+    Wire wire;
+    PlaybackTest test;
+    test.params.m_pNetVarStore = &wire;
+    test.Update();
+    AnimGraphInstanceCreateParams_t params = test.params;
+    params.m_bIsClient = true;
+    const CSmartPtr<CAnimationGraphInstance> client = test.binding.CreateInstance(params);
+    float height = 0, seen = 0;
+    for (int i = 0; i < 200; ++i) {
+        SCOPED_TRACE(i);
+        if (i < 100 && i % 4 == 0) test.Player().PlaySequence(i / 4 % 5);
+        if (i == 100) test.Player().StopSequence();
+        test.Update(0.01f);
+        client->Update(test.place, test.time - 0.01f, test.time);
+        const float before = std::exchange(height, test.GetHeight()), seenBefore = seen;
+        seen = client->GetPose(test.place)->GetLocalTransforms()[0].position.z;
+        EXPECT_LT(std::abs(height - before), 30);
+        EXPECT_LT(std::abs(seen - seenBefore), 30);
+        EXPECT_NEAR(seen, height, 1);
+    }
+    EXPECT_EQ(height, 0);
 }
 
 TEST(DirectPlaybackNode, EachAnimationHasItsOwnTags) {
