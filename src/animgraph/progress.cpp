@@ -33,7 +33,7 @@ void CAnimProgress::Resume(CAnimUpdateContext& context) {
 }
 
 void CAnimProgress::Update(CAnimUpdateContext& context, bool evaluateLogic) {
-    Update(context, evaluateLogic, context.GetTimeScale());
+    Update(context, evaluateLogic, context.GetTransitionScale());
 }
 
 void CAnimProgress::Update(CAnimUpdateContext& context, bool evaluateLogic, float speed) {

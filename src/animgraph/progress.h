@@ -24,7 +24,7 @@ struct CAnimProgress {
     END_FIELDS
 
     void Start(CAnimUpdateContext& context, float seconds = 0);
-    // At the speed at which the current node plays. Without logic, it follows the zero time that was received.
+    // At the speed of the current node's transitions. Without logic, it follows the zero time that was received.
     void Update(CAnimUpdateContext& context, bool evaluateLogic);
     // The same with a speed of its own.
     void Update(CAnimUpdateContext& context, bool evaluateLogic, float speed);

@@ -90,7 +90,7 @@ Vector CAnimUpdateContext::GetVectorValue(AnimVectorSource source, CAnimParamHan
 void CAnimUpdateContext::ResetForUpdate() {
     m_bTagsBlocked = m_bSequenceFinished = m_bWaning = false;
     m_pCurrentNode = nullptr;
-    m_flWeight = m_flTimeScale = 1;
+    m_flWeight = m_flTimeScale = m_flTransitionScale = 1;
     m_SequenceLayers.clear();
     m_Feet.clear();
     ++m_nPass; // all node records are old now
@@ -107,7 +107,10 @@ CAnimUpdateContext::NodeRecord& CAnimUpdateContext::RecordOf(const CAnimUpdateNo
 
 void CAnimUpdateContext::UpdateChild(const CAnimUpdateNodeRef& child, float weight, float rate, bool blendingOut,
                                      bool blockTags) {
-    if (child) Queue(child.Get(), weight, rate, blendingOut, blockTags);
+    if (child) Queue({child.Get(), weight, rate, rate, blendingOut, blockTags});
+}
+void CAnimUpdateContext::UpdateChildInStep(const CAnimUpdateNodeRef& child, float weight, float rate) {
+    if (child) Queue({.node = child.Get(), .weight = weight, .timeScale = rate});
 }
 
 void CAnimUpdateContext::UpdateOrLeaveChild(const CAnimUpdateNodeRef& child, float weight, bool blockTags) {
@@ -132,19 +135,24 @@ void CAnimUpdateContext::Leave(const CAnimUpdateNodeBase& node) {
         if (const CAnimUpdateNodeRef& child = node.GetChild(i)) Leave(*child);
 }
 
-void CAnimUpdateContext::Queue(const CAnimUpdateNodeBase* node, float weight, float rate, bool waning, bool blockTags) {
-    NodeRecord& record = RecordOf(*node);
+static float CombineRates(float outer, float inner) {
+    const float rate = outer * inner;
+    return rate > 0 && !IsEndless(rate) ? GetPlayableRate(rate) : 0;
+}
+
+void CAnimUpdateContext::Queue(Visit visit) {
+    NodeRecord& record = RecordOf(*visit.node);
     if (record.parentCount < int(std::size(record.parents)))
-        record.parents[record.parentCount++] = {m_pCurrentNode, weight};
+        record.parents[record.parentCount++] = {m_pCurrentNode, visit.weight};
     else
         record.parents[record.parentCount - 1].weight = 1;
     if (record.isVisited) return;
-    const float timeScale = rate * m_flTimeScale;
-    m_Queued.push_back({node,
-                        weight * m_flWeight,
-                        timeScale > 0 && !IsEndless(timeScale) ? GetPlayableRate(timeScale) : 0,
-                        waning || m_bWaning,
-                        blockTags || m_bTagsBlocked});
+    visit.weight *= m_flWeight;
+    visit.timeScale = CombineRates(m_flTimeScale, visit.timeScale);
+    visit.transitionScale = CombineRates(m_flTransitionScale, visit.transitionScale);
+    visit.waning |= m_bWaning;
+    visit.tagsBlocked |= m_bTagsBlocked;
+    m_Queued.push_back(visit);
 }
 
 void CAnimUpdateContext::MoveQueuedToStack() { // the first is updated first
@@ -164,7 +172,7 @@ void CAnimUpdateContext::Update(const CAnimUpdateNodeBase* root, bool poseOnly) 
             if (component.IsEnabled(*this)) component.PreUpdate(*this);
         });
     }
-    if (root) Queue(root, 1, 1, false, false);
+    if (root) Queue({root});
     MoveQueuedToStack();
     while (!m_Stack.empty()) {
         const Visit visit = m_Stack.back();
@@ -173,6 +181,7 @@ void CAnimUpdateContext::Update(const CAnimUpdateNodeBase* root, bool poseOnly) 
         m_pVisualization->m_NodePath = node.m_nodePath;
         m_flWeight = visit.weight;
         m_flTimeScale = visit.timeScale;
+        m_flTransitionScale = visit.transitionScale;
         m_bWaning = visit.waning;
         m_bTagsBlocked = visit.tagsBlocked;
 
@@ -200,7 +209,7 @@ void CAnimUpdateContext::Update(const CAnimUpdateNodeBase* root, bool poseOnly) 
     }
     m_pCurrentNode = nullptr;
     m_pVisualization->m_NodePath.m_nCount = 0;
-    m_flWeight = m_flTimeScale = 1;
+    m_flWeight = m_flTimeScale = m_flTransitionScale = 1;
     for (const Visit& left : std::exchange(m_Left, {})) {
         m_bTagsBlocked = left.tagsBlocked;
         if (!poseOnly) Leave(*left.node);

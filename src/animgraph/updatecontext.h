@@ -30,8 +30,9 @@ public:
 
     float GetTime() const { return m_Settings.m_flNextAnimTime; } // of the graph, in seconds
     float GetPreviousTime() const { return m_Settings.m_flPrevAnimTime; }
-    float GetDeltaTime() const;                          // from 0 to 0.2
-    float GetTimeScale() const { return m_flTimeScale; } // at which the current node plays
+    float GetDeltaTime() const;                                      // from 0 to 0.2
+    float GetTimeScale() const { return m_flTimeScale; }             // at which the current node plays
+    float GetTransitionScale() const { return m_flTransitionScale; } // and goes over from one child to another
     uint32_t GetUpdateId() const { return m_Settings.m_updateID; }
 
     // --- The graph and the character ---------------------------------------------------------------------
@@ -73,6 +74,8 @@ public:
     // flags reach all nodes below: they are being blended out, and their tags and events don't count.
     void UpdateChild(const CAnimUpdateNodeRef& child, float weight = 1, float rate = 1, bool blendingOut = false,
                      bool blockTags = false);
+    // The rate only keeps the animations below in step with others: transitions take as long as ever.
+    void UpdateChildInStep(const CAnimUpdateNodeRef& child, float weight, float rate);
     // For a child that plays only while it blends out. Once that is over, the state machines below it leave their
     // states. Others that a node doesn't update just pause.
     void UpdateOrLeaveChild(const CAnimUpdateNodeRef& child, float weight, bool blockTags = false);
@@ -134,8 +137,8 @@ private:
 
     struct Visit { // of a node that waits for its update, or for its children
         const CAnimUpdateNodeBase* node;
-        float weight, timeScale;
-        bool waning, tagsBlocked;
+        float weight = 1, timeScale = 1, transitionScale = 1;
+        bool waning = false, tagsBlocked = false;
     };
     struct NodeRecord {
         struct Parent {
@@ -158,7 +161,7 @@ private:
     };
     void SetTag(int tag, TagState state, float time);
     NodeRecord& RecordOf(const CAnimUpdateNodeBase& node); // of this update
-    void Queue(const CAnimUpdateNodeBase* node, float weight, float rate, bool waning, bool blockTags);
+    void Queue(Visit visit);                               // of a child: the numbers are relative to the current node's
     void MoveQueuedToStack();
     void Leave(const CAnimUpdateNodeBase& node);
     template <class Function> void ForEachComponent(Function function) const {
@@ -180,7 +183,7 @@ private:
     std::vector<NodeRecord> m_Nodes; // by their index in the graph
     std::vector<CFootMotionArray> m_Feet;
     uint32_t m_nPass = 1;
-    float m_flWeight = 1, m_flTimeScale = 1;
+    float m_flWeight = 1, m_flTimeScale = 1, m_flTransitionScale = 1;
     const CAnimUpdateNodeBase* m_pCurrentNode = nullptr;
     bool m_bIsUpdating = false, m_bWaning = false, m_bTagsBlocked = false;
 };

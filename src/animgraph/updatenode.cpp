@@ -138,8 +138,8 @@ void CBinaryUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& builder) 
 void CBinaryUpdateNode::Update(CAnimUpdateContext& context) const {
     std::array<float, 2> rates{1, 1};
     if (m_timingBehavior == BinaryNodeTiming::SyncChildren) rates = GetSynchronousRates(context);
-    context.UpdateChild(m_pChild1, 1, rates[0]);
-    context.UpdateChild(m_pChild2, 1, rates[1]);
+    context.UpdateChildInStep(m_pChild1, 1, rates[0]);
+    context.UpdateChildInStep(m_pChild2, 1, rates[1]);
 }
 
 template <class Blend>

@@ -161,9 +161,9 @@ void CBlendUpdateNode::Update(CAnimUpdateContext& context) const {
     const float duration = GetDuration(context);
     const bool synchronises = m_bSyncCycles && ShouldEvaluateLogic(context);
     for (const Share& share : GetPair(context))
-        context.UpdateChild(share.child,
-                            share.weight,
-                            synchronises ? GetSynchronousRate(share.child->GetDuration(context), duration) : 1);
+        context.UpdateChildInStep(share.child,
+                                  share.weight,
+                                  synchronises ? GetSynchronousRate(share.child->GetDuration(context), duration) : 1);
 }
 
 void CBlendUpdateNode::UpdatePose(CAnimUpdateContext& context) const {

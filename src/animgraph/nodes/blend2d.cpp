@@ -227,7 +227,7 @@ void CBlend2DUpdateNode::Update(CAnimUpdateContext& context) const {
             rate = GetSynchronousRate(item.m_pChild->GetDuration(context), data.m_cycle.m_flDuration);
             if (data.m_bInputOverride) rate *= data.m_cycle.m_flPlaybackRate;
         }
-        context.UpdateChild(item.m_pChild, data.m_activeItems.m_Weights[i], rate);
+        context.UpdateChildInStep(item.m_pChild, data.m_activeItems.m_Weights[i], rate);
     }
 }
 

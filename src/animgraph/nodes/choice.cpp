@@ -101,7 +101,8 @@ bool CChoiceUpdateNode::HasCycleEnded(CAnimUpdateContext& context) const {
     const float cycle = child->GetCycle(context);
     // While it fades in, it is a short one, which is followed by the next when it ends.
     const bool isFading = context.Get(m_shares)[data.m_currentChoice] < 1;
-    if (m_bCrossFade && !isFading && child->GetTimeRemaining(context) <= m_blendTime) return true;
+    const float played = context.GetTimeScale() / context.GetTransitionScale(); // of the child in a second of the blend
+    if (m_bCrossFade && !isFading && child->GetTimeRemaining(context) <= m_blendTime * played) return true;
     if (cycle == 1 || cycle < previousCycle) return true;
     previousCycle = cycle;
     return false;

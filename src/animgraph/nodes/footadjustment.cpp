@@ -98,7 +98,7 @@ const ISequence* CFootAdjustmentUpdateNode::GetClip(CAnimUpdateContext& context)
 
 void CFootAdjustmentUpdateNode::PreUpdate(CAnimUpdateContext& context) const {
     FootAdjustmentInstanceData& data = context.Get(m_data);
-    data.m_turn.Update(context, ShouldEvaluateLogic(context));
+    data.m_turn.Update(context, ShouldEvaluateLogic(context), context.GetTimeScale());
     if (m_facingTarget.IsValid() && ShouldEvaluateLogic(context) && GetCycle(context) < data.m_flTrackingEndCycle)
         context.Set(data.m_flTargetHeadingWS, GetTargetHeading(context));
 }

@@ -27,7 +27,7 @@ void CTurnHelperUpdateNode::RestoreInstanceState(CAnimUpdateContext& context) co
 }
 
 void CTurnHelperUpdateNode::PreUpdate(CAnimUpdateContext& context) const {
-    context.Get(m_data).m_turn.Update(context, true);
+    context.Get(m_data).m_turn.Update(context, true, context.GetTimeScale());
 }
 
 void CTurnHelperUpdateNode::PostUpdate(CAnimUpdateContext& context) const {

@@ -43,7 +43,7 @@ void CStateMachineUpdateNode::PostUpdate(CAnimUpdateContext& context) const {
         data.m_vTransitionVelocityDeltaWS = {};
         return;
     }
-    const float speed = data.m_flTransitionSpeed = data.m_blend.m_flSpeed;
+    const float speed = data.m_flTransitionSpeed = data.m_flSpeed;
     Vector velocity;
     if (const CAnimUpdateNodeBase* child = GetChildOf(from)) {
         data.m_vPrevTransitionVelocityDeltaWS = data.m_vTransitionVelocityDeltaWS;
@@ -61,7 +61,7 @@ CRootMotion CStateMachineUpdateNode::GetMovementInfo(CAnimUpdateContext& context
     if (!transition) return motion;
     const float progress = GetVelocityProgress(context, *transition);
     // Never more than was there at the transition: what the game moves doesn't get faster when slow motion ends.
-    const float speed = std::min<float>(data.m_blend.m_flSpeed, data.m_flTransitionSpeed);
+    const float speed = std::min(data.m_flSpeed, data.m_flTransitionSpeed);
     const CAnimUpdateNodeBase* source = GetChildOf(data.m_sourceStateIndex);
     if (source && (progress == 0 || IsTransitionNew(context))) {
         motion = source->GetCachedMovementInfo(context);

@@ -132,6 +132,7 @@ void CStateMachineUpdateNode::PreUpdate(CAnimUpdateContext& context) const {
             m_stateMachine.Update(context, &queries);
         }
     }
+    context.Get(m_data).m_flSpeed = ShouldEvaluateLogic(context) ? context.GetTimeScale() : blend.m_flSpeed.Get();
     UpdateStateWeights(context);
     m_stateMachine.UpdateActions(context);
 }

@@ -45,7 +45,8 @@ struct StateNodeInstanceData {
     FIELD(Vector, m_vPrevTransitionVelocityDeltaWS) // the same before that transition
     FIELD(int32_t, m_sourceStateIndex, -1)          // that was shown before it
     FIELD(uint32_t, m_transitionStartUpdateId, 0xffffffff)
-    FIELD(float, m_flTransitionSpeed, 1) // the node's speed at the latest transition
+    FIELD(float, m_flSpeed, 1)           // at which the states play
+    FIELD(float, m_flTransitionSpeed, 1) // the same at the latest transition
     END_FIELDS
 };
 

@@ -97,6 +97,42 @@ TEST(BlendNode, PlaysChildrenAtTheSpeedThatIsWanted) {
     EXPECT_NEAR(blend.GetCycle(test.Context()), cycle + 0.2f, 1e-3f) << "another duration makes no jump";
 }
 
+// The new child's clip takes 25 times as long as the old one's, or the other way round.
+TEST(BlendNode, KeepsClipsInStepButNoTransitions) {
+    for (bool hasStates : {false, true})
+        for (float duration : {0.04f, 25.0f}) {
+            SCOPED_TRACE(duration);
+            NodeTest test;
+            auto &before = test.AddClip(0), &after = test.AddClip(100), &other = test.AddClip(0);
+            before.duration = duration;
+            const CAnimParamHandle choice = test.AddParameter(new CBoolAnimParameter);
+            test.graph->m_pParamListUpdater->m_parameters[0]->m_name = "changes";
+            const CAnimUpdateNodeBase* changing = nullptr;
+            if (hasStates) {
+                changing = &test.AddStateMachine({&before, &after}, "changes ? 1 : -1", 0.5f);
+            } else {
+                auto& selector = test.Add<CSelectorUpdateNode>();
+                selector.m_children = {ChildOf(before), ChildOf(after)};
+                selector.m_flBlendTime.m_constValue = 0.5f;
+                selector.m_hParameter = choice;
+                changing = &selector;
+            }
+            auto& blend = test.Add<CBlendUpdateNode>();
+            blend.m_children = {ChildOf(*changing), ChildOf(other)};
+            blend.m_sortedOrder = {0, 1};
+            blend.m_targetValues = {-1, 1}; // half of each
+            blend.m_bSyncCycles = blend.m_bLoop = true;
+            test.Update();
+            test.SetParameter(choice, true);
+            test.Update(0.05f); // it is chosen now
+            if (hasStates) test.SetParameter(choice, false);
+            for (int i = 1; i <= 10; ++i) {
+                test.Update(0.05f);
+                EXPECT_NEAR(test.GetHeight(), 50 * CBlendCurve().GetWeight(float(i) / 10), 0.1f) << "step " << i;
+            }
+        }
+}
+
 // --- Blend2D --------------------------------------------------------------------------------------------
 
 TEST(Blend2DNode, WeighsItemsByTheirPlace) {
@@ -461,7 +497,7 @@ TEST(ChoiceNode, DrawsAmongTheOthersByTheirWeight) {
 }
 
 TEST(ChoiceNode, CrossFadesBetweenClipsThatAreShorterThanTheBlend) {
-    for (float duration : {0.25f, 0.4f, 2.0f}) {
+    for (float duration : {0.16f, 0.25f, 0.3f, 0.4f, 2.0f}) {
         SCOPED_TRACE(duration);
         NodeTest test;
         for (int i = 0; i < 3; ++i) {
@@ -481,7 +517,7 @@ TEST(ChoiceNode, CrossFadesBetweenClipsThatAreShorterThanTheBlend) {
         for (int i = 0; i < 300; ++i) {
             test.Update(0.03f);
             const float before = std::exchange(height, test.GetHeight());
-            EXPECT_LT(std::abs(height - before), 40) << "after " << i << " updates";
+            EXPECT_LT(std::abs(height - before), 31) << "after " << i << " updates";
             highest = std::max(highest, height);
         }
         EXPECT_GT(highest, 120) << "all have their turn";

@@ -136,9 +136,19 @@ TEST(Clients, ChooseWhatTheServerChooses) {
     for (CTestClip* clip : clips) node.m_children.push_back(ChildOf(*clip));
     node.m_choiceMethod = ChoiceMethod::IterateRandom;
     node.m_choiceChangeMethod = ChoiceChangeMethod::OnCycleEnd;
-    test.ExpectSameLook([&](float time) {
-        for (CTestClip* clip : clips) clip->cycle = std::fmod(time, 0.5f);
-    });
+    node.m_blendTime = 0.3f;
+    auto& other = test.AddClip(0);
+    other.duration = 3;
+    auto& blend = test.Add<CBlendUpdateNode>(); // half of each
+    blend.m_children = {ChildOf(node), ChildOf(other)};
+    blend.m_sortedOrder = {0, 1};
+    blend.m_targetValues = {-1, 1};
+    blend.m_bSyncCycles = blend.m_bLoop = true;
+    test.ExpectSameLook(
+        [&](float time) {
+            for (CTestClip* clip : clips) clip->cycle = std::fmod(time, 0.5f);
+        },
+        4);
 }
 
 TEST(Clients, ChangeTheirStateAsTheServerDoes) {
