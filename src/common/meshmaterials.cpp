@@ -31,7 +31,20 @@ static std::vector<std::string> ListNames(std::string name) {
     return names;
 }
 
+static constexpr char kTextureSeparator = '|'; // which no file's name has
+
+std::string JoinMeshMaterialNames(TextView own, TextView fileOfTexture) {
+    return (own.empty() ? "" : std::string(own) + kTextureSeparator) + std::string(fileOfTexture);
+}
+
+std::string GetOwnMeshMaterialName(TextView name) { return std::string(name.substr(0, name.find(kTextureSeparator))); }
+
 std::vector<std::string> GetMeshMaterialNames(TextView name) {
+    if (const size_t separator = name.find(kTextureSeparator); separator != name.npos) {
+        std::vector<std::string> names = GetMeshMaterialNames(name.substr(0, separator));
+        std::ranges::copy(GetMeshMaterialNames(name.substr(separator + 1)), std::back_inserter(names));
+        return names;
+    }
     std::string path(name);
     std::erase(path, '"');
     if (const size_t space = path.rfind("::"); space != path.npos) path.erase(0, space + 2);
@@ -55,6 +68,10 @@ MeshMaterial FindMeshMaterial(TextView name, TextView searchPath, const HasMater
             names.push_back(getNameInFolder(file));
 
     MeshMaterial material;
+    if (GetOwnMeshMaterialName(name) != name) { // a texture leads to a certain file, and a folder only to one like it
+        const auto found = std::ranges::find_if(names, hasFile);
+        if (found != names.end()) return {{names.begin(), found + 1}, *found, true};
+    }
     for (const std::string& known : names) {
         material.names.push_back(known);
         if (hasFile(known)) return {std::move(material.names), known, true};

@@ -93,7 +93,8 @@ std::vector<FbxMaterial_t> ListFbxMaterials(FbxFile& file, const std::string& sc
             material.alternateName = byTexture;
         } else if (!byTexture.empty()) {
             material.alternateName = material.path;
-            material.meshName = material.path = byTexture;
+            material.meshName = JoinMeshMaterialNames(name.text, byTexture);
+            material.path = byTexture;
         }
         if (material.alternateName == material.path) material.alternateName.clear();
     }

@@ -60,11 +60,12 @@ template <class Visit> void VisitNodesBelow(const KeyValues3& node, bool isDisab
     });
 }
 
-// The replaced material of a remap, as loaded models know it.
-std::string GetReplacedName(const KeyValues3& remap) {
-    const std::vector<std::string> names = GetMeshMaterialNames(remap.GetMemberString("from"));
+// As loaded models know it.
+std::string GetBestName(TextView meshName) {
+    const std::vector<std::string> names = GetMeshMaterialNames(meshName);
     return names.empty() ? "" : names.front();
 }
+std::string GetReplacedName(const KeyValues3& remap) { return GetBestName(remap.GetMemberString("from")); }
 
 void AddRemaps(const KeyValues3& node, MaterialRemapSet& out) {
     const KeyValues3* remaps = node.FindMember("remaps");
@@ -223,7 +224,8 @@ private:
     }
 
     void AddMaterial(MeshMaterial_t material) {
-        if (m_Out.defaultRemap.Map(material.names)) return;
+        if (const std::string* replacement = m_Out.defaultRemap.Map(material.names))
+            return Record({.names = material.names, .file = *replacement, .isNamedInDocument = true});
         if (const std::string* replacement = m_Out.defaultRemap.Map(material.file)) {
             material.replacement = *replacement; // which is only known by the file
             material.isOptional = true;
@@ -397,9 +399,14 @@ void ReplaceRenamedMaterials(CReferenceVisitor& visit, KeyValues3& document, con
         add(renamed, own, own);
         if (IsClass(node, {"ReplaceMeshMaterials"})) addReplacements(renamed, node);
         const CCopyRename_Base* scene = visit.m_Handler.m_Handlers.FindHandler(node.GetMemberString("filename"));
-        if (!scene || !scene->m_bMaterialsListed || !scene->GetMaterialList()) return;
-        for (const SceneMaterial_t& material : *scene->GetMaterialList())
-            add(renamed, material.name, material.meshName);
+        if (!scene || !scene->GetMaterialList()) return;
+        for (const SceneMaterial_t& material : *scene->GetMaterialList()) {
+            const std::string ownName = GetOwnMeshMaterialName(material.meshName);
+            if (scene->m_bMaterialsListed)
+                add(renamed, material.name, material.meshName);
+            else if (ownName != material.meshName && visit.FindMovedFile(material.name)) // no texture leads there now
+                renamed.push_back({GetMeshMaterialNames(material.meshName), GetBestName(ownName)});
+        }
     });
     // In skins, where the old name stays only for materials that the default group replaces, too.
     std::vector<RenamedMaterial> shown = renamed;
@@ -416,14 +423,29 @@ void ReplaceRenamedMaterials(CReferenceVisitor& visit, KeyValues3& document, con
 }
 
 // Meshes may have materials of one name in different folders. A default replacement would hold for all of them.
-static bool IsNamedLikeOther(const MeshMaterial_t& material, const CUtlVector<MeshMaterial_t>& materials) {
+static bool IsNamedLikeOther(const MeshMaterial_t& material, const CUtlString& name,
+                             const CUtlVector<MeshMaterial_t>& materials) {
     return !material.meshes.empty() && std::ranges::any_of(materials, [&](const MeshMaterial_t& other) {
-        return other.file != material.file && std::ranges::find(other.names, material.name) != other.names.end();
+        return other.file != material.file && std::ranges::find(other.names, name) != other.names.end();
     });
 }
 
+// By which the meshes may know the material from now on.
+static std::vector<CUtlString> ListNamesAfterMove(const MeshMaterial_t& material, bool isMoved,
+                                                  const CUtlVector<MeshMaterial_t>& materials) {
+    std::vector<CUtlString> names{material.name};
+    const CUtlString& other = material.alternateName;
+    if (!isMoved || other.empty()) return names;
+    // Its own name is all that is left when its texture has led to the file. The other way round, some importers go by
+    // the texture; where that leads to the file of another material, they can't tell the two apart.
+    const bool isOwnName = std::ranges::find(material.names, other) != material.names.end();
+    if (isOwnName || !IsNamedLikeOther(material, other, materials)) names.push_back(other);
+    return names;
+}
+
 // So it is replaced below its meshes. Skins knew it by its name there.
-static void ReplaceBelowMeshes(KeyValues3& root, const MeshMaterial_t& material, const CUtlString& shown) {
+static void ReplaceBelowMeshes(KeyValues3& root, const MeshMaterial_t& material, const std::vector<CUtlString>& names,
+                               const CUtlString& shown) {
     int mesh = 0;
     EditNodesBelow(root, [&](KeyValues3& node) {
         if (IsClass(node, {"MaterialGroup"})) {
@@ -433,8 +455,7 @@ static void ReplaceBelowMeshes(KeyValues3& root, const MeshMaterial_t& material,
         }
         if (!IsMesh(node) || std::ranges::find(material.meshes, mesh++) == material.meshes.end()) return;
         KeyValues3& modifier = AddNode(node, "ReplaceMeshMaterials");
-        AddRemap(modifier, material.name, shown, false);
-        if (!material.alternateName.empty()) AddRemap(modifier, material.alternateName, shown, false);
+        for (const CUtlString& name : names) AddRemap(modifier, name, shown, false);
     });
 }
 
@@ -467,11 +488,11 @@ void NameFileMeshMaterials(CReferenceVisitor& visit, KeyValues3& document,
         if (material.isNamedInDocument || (!isMoved && !material.replacement.empty())) continue;
         // A model compiles although its mesh names a material that nobody has, but not when it names one itself.
         if (!isMoved && !g_pAssetSystem->FindAsset(material.file.c_str())) continue;
-        if (IsNamedLikeOther(material, materials)) {
-            if (isMoved) ReplaceBelowMeshes(*root, material, shown);
-            continue;
-        }
-        AddRemap(*group, material.name, shown, false);
-        if (!material.alternateName.empty() && isMoved) AddRemap(*group, material.alternateName, shown, false);
+        const std::vector<CUtlString> names = ListNamesAfterMove(material, isMoved, materials);
+        const auto isTaken = [&](const CUtlString& name) { return IsNamedLikeOther(material, name, materials); };
+        if (std::ranges::none_of(names, isTaken))
+            for (const CUtlString& name : names) AddRemap(*group, name, shown, false);
+        else if (isMoved)
+            ReplaceBelowMeshes(*root, material, names, shown);
     }
 }

@@ -1,5 +1,6 @@
 // FBX scenes. A library reads the geometry; where things are, how they move and what they are called is ours.
 
+#include "common/meshmaterials.h"
 #include "modelimport/fbxgeometry.h"
 #include "modelimport/fbxskeleton.h"
 #include "modelimport/formats.h"
@@ -100,11 +101,15 @@ private:
     const std::string& FindMaterialName(CFbxParseNode& material) {
         const auto [name, isNew] = m_MaterialNames.try_emplace(GetFbxId(material), GetFbxName(material));
         const CDmFbxSerializer files;
+        const FbxScene& scene = m_Graph.GetScene();
         CUtlVector<CUtlString> tried;
         CUtlString found;
-        if (isNew && (FindFbxMaterialPath(material) || !files.FindMaterialByName(&found, name->second, &tried)) &&
-            files.GetMaterialPath(&found, m_Graph.GetScene(), &material, &tried))
+        if (!isNew) return name->second;
+        if (FindFbxMaterialPath(material) && files.GetMaterialPath(&found, scene, &material, &tried))
             name->second = found;
+        else if (!files.FindMaterialByName(&found, name->second, &tried) &&
+                 files.GetMaterialPathFromTextures(&found, scene.objects, scene.path, material, &tried))
+            name->second = JoinMeshMaterialNames(name->second, found);
         return name->second;
     }
 

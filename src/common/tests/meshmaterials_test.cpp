@@ -54,6 +54,8 @@ TEST(MeshMaterials, LeadToFilesAlsoInTheFolderThatIsSearched) {
         {"oak.003", "materials", "materials/oak.kmat", "oak.003.kmat oak.kmat "},
         {"c:/art/oak.tga", "materials", "materials/oak.kmat", "materials/oak.kmat "},
         {"c:/art/oak.tga", "", "", "", false},
+        {"oak|wood.kmat", "materials", "wood.kmat", "oak.kmat wood.kmat "}, // by its texture
+        {"oak|none.kmat", "materials", "materials/oak.kmat", "oak.kmat "},
     };
     for (const auto& c : kCases) {
         const MeshMaterial material = FindMeshMaterial(c.name, c.folder);

@@ -1,5 +1,6 @@
 // Which materials a loaded model shows, and that it still does when their files have moved.
 
+#include "common/meshmaterials.h"
 #include "copyrename/tests/moves.h"
 #include "iface/filesystem.h"
 #include "iface/globals.h"
@@ -7,7 +8,9 @@
 #include "testmodel.h"
 
 #include <filesystem>
+#include <gmock/gmock.h>
 #include <random>
+#include <set>
 
 namespace {
 
@@ -37,6 +40,9 @@ constexpr const char* kMeshNames[] = {"Wood",
                                       "c:/art/oak.tga",
                                       "hero::Wood",
                                       "red"};
+
+constexpr const char* kTextures[] = {
+    "materials/oak.tga", "materials/wood_color.tga", "red.png", "bricks.tga", "art/none.tga"};
 
 class ModelMaker {
 public:
@@ -105,15 +111,21 @@ private:
 } ] "faceSets" "element_array" [ )" +
                faceSets + " ] } } ] } }\n";
     }
-    static std::string MakeFbx(const std::vector<std::string>& materials) {
+    std::string MakeFbx(const std::vector<std::string>& materials) {
         FbxText text;
         int id = 0;
+        std::set<std::string> taken; // a scene has each name once
         for (const std::string& material : materials) {
+            const std::vector<std::string> names = GetMeshMaterialNames(material);
+            if (!taken.insert(names.empty() ? "" : names.front()).second) continue;
             const int object = ++id, face = ++id, own = ++id;
             text.AddObject(object, 0, "part" + std::to_string(id), {{"A", "1"}, {"B", "1"}, {"C", "1"}});
             text.AddTriangle(face, object);
             text.Add("Material", own, "Material::" + material, "", "");
             text.Connect(own, object);
+            if (names.empty() || !Chance(30)) continue;
+            text.Add("Texture", ++id, "Texture::", "", "FileName: \"c:/content/village/" + Pick(kTextures) + "\"\n");
+            text.Connect(id, own, "DiffuseColor");
         }
         return text.GetText();
     }
@@ -123,31 +135,34 @@ private:
 
 // By default and in both skins, for each part of each mesh. What has no file is left out of the names.
 using Moves = std::vector<std::pair<const char*, const char*>>;
-std::string DescribeLook(const TestWorkspace& workspace, const Moves& moves = {}) {
+std::vector<std::string> DescribeLook(const TestWorkspace& workspace, const Moves& moves = {}) {
     CModelDoc document;
     CUtlString error;
     EXPECT_TRUE(document.LoadFromText(workspace.Read("content/village/a.kmdl"), &error)) << error;
     CModelDocErrorList errors;
     const auto loaded = LoadModel(document, "a.kmdl", GetMeshFileLoader(), errors);
-    if (!loaded) return errors.m_Errors.empty() ? "nothing" : errors.m_Errors[0].m_Text;
+    if (!loaded) return {errors.m_Errors.empty() ? "nothing" : errors.m_Errors[0].m_Text};
     const CModel& model = loaded->m_Model;
-    std::string look;
+    std::vector<std::string> parts;
     for (const auto& mesh : model.m_Meshes)
         for (const CMaterialDrawDescriptor& draw : mesh.m_pMesh->m_sceneObjects[0].m_drawCalls) {
+            std::string& part = parts.emplace_back();
             for (int group = 0; group < model.m_MaterialGroups.Count(); ++group) {
                 const CModel::Material shown = model.GetMaterialGroupMaterial(group, draw.m_material);
                 std::string name = shown ? shown.GetName() : "";
                 if (!g_pFullFileSystem->FileExists(name.c_str(), "CONTENT")) name = "-";
                 for (const auto& [from, to] : moves)
                     if (name == from) name = to;
-                look += name + ' ';
+                part += name + ' ';
             }
-            look += '\n';
         }
-    return look;
+    return parts;
 }
 
+std::set<std::string> ToSet(const std::vector<std::string>& parts) { return {parts.begin(), parts.end()}; }
+
 using Materials = ModelDocTest;
+using testing::ElementsAre;
 
 TEST_F(Materials, AreReplacedByDefaultInSkinsAndBelowTheMesh) {
     TestWorkspace workspace{
@@ -162,9 +177,12 @@ TEST_F(Materials, AreReplacedByDefaultInSkinsAndBelowTheMesh) {
         {"content/village/a.smd", ModelMaker::MakeSmd({"Wood", "Wood.001", "Wood.002", "Wood.003", "art/bricks.tga"})}};
     for (const char* file : {"wood", "village/bricks", "red", "blue", "green", "white"})
         workspace.Write(std::string("content/village/") + file + ".kmat", "{}");
-    EXPECT_EQ(DescribeLook(workspace),
-              "wood.kmat blue.kmat \nred.kmat red.kmat \nwhite.kmat white.kmat \nwood.kmat blue.kmat \n"
-              "village/bricks.kmat green.kmat \n");
+    EXPECT_THAT(DescribeLook(workspace),
+                ElementsAre("wood.kmat blue.kmat ",
+                            "red.kmat red.kmat ",
+                            "white.kmat white.kmat ",
+                            "wood.kmat blue.kmat ",
+                            "village/bricks.kmat green.kmat "));
 }
 
 TEST_F(Materials, StayOnTheModelWhenFilesMove) {
@@ -188,7 +206,7 @@ TEST_F(Materials, StayOnTheModelWhenFilesMove) {
         for (size_t i = 0; i < std::min(moveCount, files.size()); ++i)
             moves.emplace_back(files[(size_t(seed) + i) % files.size()], kTo[i]);
         const std::string before = workspace.Read("content/village/a.kmdl");
-        const std::string look = DescribeLook(workspace, moves);
+        const std::vector<std::string> look = DescribeLook(workspace, moves);
 
         CCopyRename_LoadContext context("a.kmdl"), copies("");
         while (!context.IsLoadingDone()) context.ProcessLoadingMainThread();
@@ -200,7 +218,8 @@ TEST_F(Materials, StayOnTheModelWhenFilesMove) {
             std::filesystem::rename(workspace.NativePath(std::string("content/village/") + from),
                                     workspace.NativePath(std::string("content/village/") + to));
         EXPECT_TRUE(RewriteReferences(copies, "a.kmdl", request).success);
-        EXPECT_EQ(DescribeLook(workspace), look)
+        // Parts with the same materials may have become one.
+        EXPECT_EQ(ToSet(DescribeLook(workspace)), ToSet(look))
             << seed << ": " << moves[0].first << before << workspace.Read("content/village/a.kmdl");
     }
 }
