@@ -51,6 +51,8 @@ public:
             }
         }
         Orient();
+        for (int i = 0; m_bHasHinges && m_pRenderer && i <= m_nLast; ++i) // the passes have drawn no hinges
+            ApplyJointConstraints(m_Chain, i, Read(i), m_Pose, false, m_pRenderer);
         return true;
     }
 
