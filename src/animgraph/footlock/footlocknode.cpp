@@ -80,10 +80,21 @@ void CFootLockUpdateNode::PostUpdate(CAnimUpdateContext& context) const {
         if (!isKnown || isInAir) continue;
         const bool snap = returns || context.GetSettings().m_bTeleported;
         CFootStepper(*this, context, i).Update(root, feet[foot.m_nFootIndex], snap, data.m_bResetPending);
+        if (IsLeftAbove(context, i, root.z)) GetShownFoot(context, i).m_bLocked = false;
     }
     UpdateHipShift(context, root, feet);
     UpdateRootHeight(context, root.z);
     data.m_bResetPending = false;
+}
+
+// Where nobody looks for the ground, it isn't so far above a character: he goes down with a lift.
+bool CFootLockUpdateNode::IsLeftAbove(CAnimUpdateContext& context, int foot, float rootHeight) const {
+    const FootStep_t& step = GetStep(context, foot);
+    const CUtlVector<FootFixedData_t>& legs = m_opFixedSettings.m_footInfo;
+    const bool stands = step.m_bPlanted || step.m_bHold;
+    if (!stands || m_footSettings[foot].FindsGround(context) || !legs.IsValidIndex(foot)) return false;
+    const float height = GetShownFoot(context, foot).m_footBase.m_vToePosition.z - rootHeight;
+    return height > 0.6f * legs[foot].m_flMaxIKLength;
 }
 
 Vector CFootLockUpdateNode::GetTiltUpDirection(CAnimUpdateContext& context) const {

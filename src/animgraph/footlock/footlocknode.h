@@ -29,6 +29,8 @@ struct FootFixedSettings {
     FIELD(int32_t, m_nDisableTagIndex, -1) // releases the foot while it is active
     FIELD(int32_t, m_nFootIndex, -1)       // in the model
     END_FIELDS
+
+    bool FindsGround(const CAnimUpdateContext& context) const { return context.m_pTraceQuery && m_bEnableTracing; }
 };
 
 // What the node's view for tools can show.
@@ -88,6 +90,7 @@ public:
 
 private:
     void RequestReset(CAnimUpdateContext& context) const;
+    bool IsLeftAbove(CAnimUpdateContext& context, int foot, float rootHeight) const;
     void UpdateTiltPlane(CAnimUpdateContext& context, const PositionAndYaw_t& root) const;
     void UpdateHipShift(CAnimUpdateContext& context, const PositionAndYaw_t& root, const CFootMotionArray& feet) const;
     void UpdateRootHeight(CAnimUpdateContext& context, float height) const;

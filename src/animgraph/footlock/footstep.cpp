@@ -150,7 +150,7 @@ void CFootStepper::FollowAnimation(const CFootMotionState& animated, bool isGrou
 void CFootStepper::FollowGround(float rootRise, const CFootMotionState& animated) {
     FootPlacement &lock = m_Foot.m_lock, &previous = m_Foot.m_previous;
     const auto getRise = [&](const FootPlacement& placement, float height) {
-        if (!m_Context.m_pTraceQuery || !m_Settings.m_bEnableTracing)
+        if (!m_Settings.FindsGround(m_Context))
             return animated.IsValid() ? 0 : rootRise; // a foot that walks up a slope stays where it stands
         FootPlacement below = placement;
         TraceGround(m_Context, m_Settings, below, false, false);

@@ -253,6 +253,20 @@ TEST_F(Characters, WhoRunsUphillDoesntLeap) {
     }
 }
 
+// Nobody looks for the ground.
+TEST_F(Characters, FeetStayWithWhoWalksOnALift) {
+    const auto man = LoadMan(GetManClips());
+    ASSERT_TRUE(man);
+    for (const float climb : {60.0f, -60.0f}) {
+        Pair pair(*man, "");
+        pair.climb = climb;
+        pair.Play("walk", 1);
+        float farthest = 0;
+        pair.Play("walk", 2, [&] { farthest = std::max(farthest, pair.GetFarthestFoot()); });
+        EXPECT_LT(farthest, 5) << climb;
+    }
+}
+
 TEST_F(Characters, AShortFallLeavesNoFootBehind) {
     const auto man = LoadMan(GetManClips());
     ASSERT_TRUE(man);
