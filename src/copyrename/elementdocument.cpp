@@ -53,7 +53,7 @@ bool CElementDocument::Load(const char* path, CUtlString* error) {
     // Only references may change. Elements of today's classes would lose values of other types, and gain attributes.
     const bool werePlain = g_pDataModel->IsDefaultFactoryForAllTypes();
     g_pDataModel->SetDefaultFactoryForAllTypes(true);
-    // Other files may refer to elements by their ids, so these stay unless another open document has them.
+    // Other files may refer to elements by their ids. These are saved as they were, whatever else is open.
     m_File = g_pDataModel->RestoreFromFile(path, nullptr, "", &m_pRoot, DmIdConflictPolicy_t::NewId, &m_Header);
     g_pDataModel->SetDefaultFactoryForAllTypes(werePlain);
     if (m_File && m_pRoot) return true;

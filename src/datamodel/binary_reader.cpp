@@ -1,5 +1,6 @@
 #include "datamodel/binary.h"
 #include "datamodel/binary_layout.h"
+#include "datamodel/savedids.h"
 #include "morv0/logging.h"
 
 #include <optional>
@@ -118,8 +119,9 @@ private:
         return false;
     }
 
-    DmElementHandle_t CreateElement(CUtlSymbolLarge type, CUtlSymbolLarge name, DmElementId_t id,
+    DmElementHandle_t CreateElement(CUtlSymbolLarge type, CUtlSymbolLarge name, const DmElementId_t& savedId,
                                     CUtlSymbolLarge linkedType) {
+        DmElementId_t id = savedId;
         const CDmElement* existing = m_Options.conflict == DmIdConflictPolicy_t::AllNewIds
                                          ? nullptr
                                          : g_pDataModel->GetElement(g_pDataModel->FindElement(id));
@@ -132,7 +134,8 @@ private:
                 g_pDataModel->UnloadElement(existing->GetHandle(), DmUnloadMode_t::Reserve);
             else
                 id = CreateUniqueId();
-        } else if (existing || m_Options.conflict == DmIdConflictPolicy_t::AllNewIds) {
+        } else if (existing || m_Options.conflict == DmIdConflictPolicy_t::AllNewIds ||
+                   (m_Options.conflict == DmIdConflictPolicy_t::NewId && g_pDataModel->IsElementIdTaken(id))) {
             id = CreateUniqueId(); // texts tell elements apart by their ids alone
         }
         DmElementHandle_t handle = g_pDataModel->CreateElement(type, name.String(), m_Options.file, &id);
@@ -140,7 +143,10 @@ private:
             Warning("Binary: Element uses unknown element type %s\n", type.String());
             handle = g_pDataModel->CreateElement("DmElement", name.String(), m_Options.file, &id);
         }
-        if (CDmElement* element = AddNew(handle)) SetLinkedType(*element, linkedType.String());
+        if (CDmElement* element = AddNew(handle)) {
+            if (id != savedId) SetSavedId(*element, savedId);
+            SetLinkedType(*element, linkedType.String());
+        }
         return handle;
     }
 

@@ -1,6 +1,7 @@
 #include "datamodel/binary.h"
 #include "datamodel/binary_layout.h"
 #include "datamodel/graph.h"
+#include "datamodel/savedids.h"
 
 #include <unordered_map>
 
@@ -30,7 +31,7 @@ public:
         for (size_t i = 0; i < m_Elements.size(); ++i) {
             WriteText(m_Elements[i]->GetType());
             WriteText(m_Elements[i]->m_Name);
-            const DmElementId_t id = m_bSequentialIds ? SequentialId(uint32_t(i + 1)) : m_Elements[i]->GetId();
+            const DmElementId_t id = m_bSequentialIds ? SequentialId(uint32_t(i + 1)) : GetSavedId(*m_Elements[i]);
             m_Buffer.Put(id.m_Value.data(), id.m_Value.size());
         }
         for (const CDmElement* element : m_Elements) WriteAttributes(*element, false);
@@ -86,7 +87,7 @@ private:
 
     void WriteReference(const CDmAttribute& attribute, DmElementHandle_t handle) {
         const CDmElement* element = g_pDataModel->GetElement(handle);
-        const DmElementId_t* id = element ? &element->GetId() : g_pDataModel->GetUnloadedElementId(handle);
+        const DmElementId_t* id = GetSavedId(handle);
         if (!id) {
             m_Buffer.PutInt(BINARY_NULL);
         } else if (element && element->GetFileId() == attribute.GetOwner()->GetFileId()) {

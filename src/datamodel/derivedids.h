@@ -2,7 +2,7 @@
 // Until the end of the scope, the ids of new elements follow from this one and from their order, unless somebody has
 // them already. What is made anew for each file so is the same in all of them:
 //
-//     const CDmDerivedIds ids(node.GetId());
+//     const CDmDerivedIds ids(GetSavedId(node));
 //     node.PreSaveToFile();
 
 #include "datamodel/handles.h"

@@ -7,6 +7,7 @@
 #include "datamodel/leftelements.h"
 #include "datamodel/listeners.h"
 #include "datamodel/partowner.h"
+#include "datamodel/savedids.h"
 #include "schemalib/serialize.h"
 
 #include <unordered_set>
@@ -39,9 +40,9 @@ DmElementHandle_t CDataModel::CreateElement(TextView type, TextView name, DmFile
     const ClassInfo& info = isPlain ? CDmElement::s_classInfo : *found->second.info;
     if (info.isAbstract) return {};
 
-    DmElementId_t elementId = id ? *id : CDmDerivedIds::Next();
-    if (!id && (!elementId || IsElementIdTaken(elementId) || m_Unloaded.contains(elementId)))
-        elementId = CreateUniqueId();
+    const DmElementId_t wanted = id ? *id : CDmDerivedIds::Next();
+    const bool isNew = !id && (!wanted || IsElementIdTaken(wanted) || m_Unloaded.contains(wanted));
+    const DmElementId_t elementId = isNew ? CreateUniqueId() : wanted;
     DmElementRefRecord_t record;
     if (const auto waiting = m_Unloaded.find(elementId); waiting != m_Unloaded.end()) {
         record = std::move(waiting->second);
@@ -67,6 +68,7 @@ DmElementHandle_t CDataModel::CreateElement(TextView type, TextView name, DmFile
         if (element->m_Record.m_bReferenced) NoteForOrphanSearch(element->m_Record);
         AddToIdIndex(handle, elementId);
         CountFileElement(file, 1);
+        if (isNew && wanted) SetSavedId(*element, wanted);
         ++m_nCreatedElements;
         m_nMaxElements = std::max(m_nMaxElements, GetElementCount());
 
@@ -130,8 +132,13 @@ void CDataModel::UnloadElement(DmElementHandle_t handle, DmUnloadMode_t mode) {
 
     const bool isReserved = mode == DmUnloadMode_t::Reserve ||
                             (mode == DmUnloadMode_t::ReserveIfReferred && element->m_Record.HasHolders());
-    if (isReserved && m_Unloaded.try_emplace(element->GetId(), std::move(element->m_Record)).second) {
-        m_UnloadedIds[handle] = element->GetId();
+    const DmElementId_t saved = isReserved ? GetSavedId(*element) : DmElementId_t(); // its file has it
+    const bool isSavedIdFree = isReserved && !IsElementIdTaken(saved) && !m_Unloaded.contains(saved);
+    const DmElementId_t id = isSavedIdFree ? saved : element->GetId();
+    ForgetSavedId(*element);
+    if (isReserved && m_Unloaded.try_emplace(id, std::move(element->m_Record)).second) {
+        m_UnloadedIds[handle] = id;
+        if (id != saved) KeepSavedIdOfUnloaded(handle, saved);
         m_Elements.SetObject(handle, nullptr);
         m_Elements.SetValid(handle, false);
     } else {
@@ -185,6 +192,7 @@ void CDataModel::ShowElement(DmElementHandle_t handle) {
 
 DmElementHandle_t CDataModel::FindOrCreateElementHandle(const DmElementId_t& id) {
     if (const DmElementHandle_t element = FindElement(id)) return element;
+    if (const DmElementHandle_t element = FindElementBySavedId(id)) return element;
     if (const auto found = m_Unloaded.find(id); found != m_Unloaded.end()) return found->second.GetHandle();
     const DmElementHandle_t handle = m_Elements.Add(nullptr);
     if (!handle) return {};
@@ -214,6 +222,7 @@ void CDataModel::ForgetUnneededIds() {
         const DmElementHandle_t handle = record.GetHandle();
         if (!record.m_bReferenced || record.HasHolders() || needed.contains(handle)) return false;
         g_LeftElements.erase(handle);
+        ForgetSavedIdOfUnloaded(handle);
         m_UnloadedIds.erase(handle);
         m_Elements.Remove(handle);
         return true;
@@ -224,6 +233,7 @@ void CDataModel::ForgetUnneededIds() {
 DmElementHandle_t CDataModel::ChangeElementId(DmElementHandle_t handle, const DmElementId_t& id) {
     CDmElement* element = GetElement(handle);
     if (!element || (FindElement(id) && FindElement(id) != handle)) return {};
+    ForgetSavedId(*element);
     RemoveFromIdIndex(handle, element->GetId());
     element->m_Id = id;
     if (const auto waiting = m_Unloaded.find(id); waiting != m_Unloaded.end()) {

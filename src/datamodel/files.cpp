@@ -4,6 +4,7 @@
 #include "datamodel/filerecord.h"
 #include "datamodel/graph.h"
 #include "datamodel/leftelements.h"
+#include "datamodel/savedids.h"
 
 // One name for each file, however it was asked for, but for its letter case.
 static std::string GetFullFileName(TextView name) {
@@ -27,6 +28,7 @@ void CDataModel::RemoveFileRecord(DmFileId_t id) {
     const DmFileRecord_t* file = m_Files.Get(id);
     if (!file) return;
     RenameFile(id, {});
+    ForgetSavedIds(id);
     delete file;
     m_Files.Remove(id);
 }

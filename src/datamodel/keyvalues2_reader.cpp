@@ -1,4 +1,5 @@
 #include "datamodel/keyvalues2.h"
+#include "datamodel/savedids.h"
 #include "morv0/logging.h"
 
 #include <cstdarg>
@@ -104,7 +105,12 @@ private:
         const bool isId = name.kind == Tokens::Text && K_stricmp_fast(name.text, "id") == 0 &&
                           type.kind == Tokens::Text && type.text == "elementid" && text.kind == Tokens::Text &&
                           UniqueIdFromString(&id, text.text);
-        return isId && id && !g_pDataModel->FindElement(id) ? std::optional(id) : std::nullopt;
+        return isId && id && !IsTaken(id) ? std::optional(id) : std::nullopt;
+    }
+
+    bool IsTaken(const DmElementId_t& id) const {
+        return m_Options.conflict == DmIdConflictPolicy_t::NewId ? g_pDataModel->IsElementIdTaken(id)
+                                                                 : bool(g_pDataModel->FindElement(id));
     }
 
     // Of the attribute, which becomes a reference to it. Its text comes next.
@@ -242,8 +248,10 @@ private:
 
         DmElementHandle_t& element = m_Elements[m_Open.back().index];
         if (m_Options.conflict == DmIdConflictPolicy_t::AllNewIds ||
-            (existing && m_Options.conflict == DmIdConflictPolicy_t::NewId)) {
-            m_NewIds.try_emplace(id, g_pDataModel->GetElement(element)->GetId());
+            (m_Options.conflict == DmIdConflictPolicy_t::NewId && IsTaken(id))) {
+            const CDmElement& read = *g_pDataModel->GetElement(element);
+            SetSavedId(read, id);
+            m_NewIds.try_emplace(id, read.GetId());
             return true;
         }
         if (existing && m_Options.conflict == DmIdConflictPolicy_t::KeepExisting) {

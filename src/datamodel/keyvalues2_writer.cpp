@@ -1,5 +1,6 @@
 #include "datamodel/graph.h"
 #include "datamodel/keyvalues2.h"
+#include "datamodel/savedids.h"
 #include "datamodel/values.h"
 
 namespace {
@@ -110,7 +111,7 @@ private:
         ++m_nTabs;
         if (m_nMode != KeyValues2Mode::NoIds || GetPlace(element.GetHandle()).isReferredTo) {
             Put("\"id\" \"elementid\" \"");
-            Put(UniqueIdToString(element.GetId()));
+            Put(UniqueIdToString(GetSavedId(element)));
             Put("\"\n");
         }
         for (const CDmAttribute* attribute : GetSavedAttributes(element)) {
@@ -182,7 +183,7 @@ private:
             WriteBody(*element);
             return true;
         }
-        const DmElementId_t* id = element ? &element->GetId() : g_pDataModel->GetUnloadedElementId(handle);
+        const DmElementId_t* id = GetSavedId(handle);
         Put("\"element\" \"");
         if (id) Put(UniqueIdToString(*id));
         Put("\"");

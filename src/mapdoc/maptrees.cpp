@@ -1,6 +1,8 @@
 #include "mapdoc/maptrees.h"
 
+#include "datamodel/encodings.h"
 #include "datamodel/framework.h"
+#include "datamodel/savedids.h"
 #include "iface/filesystem.h"
 #include "iface/globals.h"
 #include "mapdoc/mapdoc.h"
@@ -40,7 +42,11 @@ CMapRootElement* CopyTree(IMapFileReference& reference, CMapRootElement& root, c
         Warning("%s can't be copied for another holder.\n", path.c_str());
         return nullptr;
     }
-    return g_pDataModel->GetElement<CMapRootElement>(copy);
+    auto* copiedRoot = g_pDataModel->GetElement<CMapRootElement>(copy);
+    // Binary documents leave out its id, and texts have it.
+    const CDmElement *prefix = GetPrefixElement(&root), *copiedPrefix = GetPrefixElement(copiedRoot);
+    if (prefix && copiedPrefix) SetSavedId(*copiedPrefix, GetSavedId(*prefix));
+    return copiedRoot;
 }
 
 static MapEncoding GetEncoding(const DmxHeader_t& header) {
@@ -63,32 +69,27 @@ CMapRootElement* ReadTree(const std::string& path, MapEncoding& encoding) {
     }
     ReportMapLoadProgress(MAPLOAD_READ, 0);
     // Somebody may still hold an older tree that was read from there.
-    const DmFileId_t taken = g_pDataModel->FindFileId(path);
-    const DmElementHandle_t oldRoot = g_pDataModel->GetFileRoot(taken);
+    const DmFileId_t older = g_pDataModel->FindFileId(path);
+    const bool isHeld = bool(g_pDataModel->GetFileRoot(older));
+    if (isHeld) g_pDataModel->SetFileName(older, MakeUniqueFileName(path));
+    const auto fail = [&](DmFileId_t file) -> CMapRootElement* {
+        g_pDataModel->RemoveFileId(file);
+        if (isHeld) g_pDataModel->SetFileName(older, path);
+        return nullptr;
+    };
     CDmElement* element = nullptr;
     DmxHeader_t header;
-    // A copy of a map has the same ids, and must not share elements with it.
+    // A copy of a map has the same ids, and must not share elements with it. It is saved with them again.
     const DmFileId_t file =
         g_pDataModel->RestoreFromFile(path, nullptr, "", &element, DmIdConflictPolicy_t::NewId, &header);
-    if (!file) return nullptr; // the data model has said why
+    if (!file) return fail(file); // the data model has said why
     auto* root = ElementCast<CMapRootElement>(element);
     if (!root || !root->m_World) {
         Warning("%s is no map: it has no world.\n", path.c_str());
-        if (!oldRoot)
-            g_pDataModel->RemoveFileId(file);
-        else if (element)
-            DestroyElementRecursive(element);
-        if (oldRoot) g_pDataModel->SetFileRoot(file, oldRoot);
-        return nullptr;
+        return fail(file);
     }
     if (K_stricmp_fast(header.format, "kmap") != 0)
         Warning("%s was upconverted from an unspecified format (\"%s\").\n", path.c_str(), header.format.c_str());
     encoding = GetEncoding(header);
-    if (oldRoot) {
-        const DmFileId_t own = g_pDataModel->FindOrCreateFileId(MakeUniqueFileName(path));
-        root->SetFileId(own, DmTraversalDepth_t::All, true);
-        OwnFile(own, *root);
-        g_pDataModel->SetFileRoot(file, oldRoot);
-    }
     return root;
 }

@@ -4,6 +4,7 @@
 // of the elements, and the table "nodeData", as well.
 
 #include "datamodel/derivedids.h"
+#include "datamodel/savedids.h"
 #include "mapdoc/instances/instance.h"
 #include "mapdoc/kv3elements.h"
 #include "mapdoc/memberattributes.h"
@@ -46,7 +47,7 @@ void CMapNode::PreSaveToFile() {
         if (child && !child->ShouldSaveToFile()) continue;
         saved.push_back(handle);
         if (!child) continue;
-        const CDmDerivedIds ids(child->GetId()); // the same elements as in the last file
+        const CDmDerivedIds ids(GetSavedId(*child)); // the same elements as in the last file
         child->PreSaveToFile();
     }
     if (int(saved.size()) == m_Children.Count()) return;

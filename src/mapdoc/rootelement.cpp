@@ -1,6 +1,7 @@
 #include "mapdoc/rootelement.h"
 
 #include "datamodel/derivedids.h"
+#include "datamodel/savedids.h"
 #include "mapdoc/buildnumber.h"
 #include "mapdoc/instances/opencontent.h"
 #include "mapdoc/openmaps.h"
@@ -116,7 +117,7 @@ void CMapRootElement::PrepareForSave() {
     FollowMovedResources(*this);
     WriteAssetReferences();
     for (CMapNode* top : std::initializer_list<CMapNode*>{m_World.Get(), m_VisibilityMgr.Get()}) {
-        const CDmDerivedIds ids(top->GetId());
+        const CDmDerivedIds ids(GetSavedId(*top));
         top->PreSaveToFile();
     }
     for (CMapSelectionSet* set : m_RootSelectionSet->GetAllSets())

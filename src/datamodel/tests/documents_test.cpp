@@ -290,7 +290,8 @@ TEST_F(DocumentTest, ElementsWithTheSameIdAreToldApart) {
     for (const char* encoding : {"binary", "keyvalues2"})
         for (const Case& c : {Case{DmIdConflictPolicy_t::KeepExisting, true, true},
                               Case{DmIdConflictPolicy_t::Replace, false, true},
-                              Case{DmIdConflictPolicy_t::NewId, true, false}}) {
+                              Case{DmIdConflictPolicy_t::NewId, true, false},
+                              Case{DmIdConflictPolicy_t::AllNewIds, true, false}}) {
             SCOPED_TRACE(std::string(encoding) + std::to_string(int(c.policy)));
             CDmElement *root = MakeThing("root"), *child = MakeThing("before");
             root->SetValue("child", child->GetHandle());
@@ -310,6 +311,46 @@ TEST_F(DocumentTest, ElementsWithTheSameIdAreToldApart) {
             EXPECT_STREQ(m_pRoot->GetValueElement("child")->GetName(), c.keepsExisting ? "after" : "before");
             Close();
             g_pDataModel->DestroyElement(handle);
+        }
+}
+
+TEST_F(DocumentTest, OnesThatAreOpenTwiceKeepTheirIds) {
+    for (const char* encoding : {"binary", "keyvalues2", "keyvalues2_flat", "keyvalues2_noids"})
+        for (const auto policy : {DmIdConflictPolicy_t::NewId, DmIdConflictPolicy_t::AllNewIds}) {
+            SCOPED_TRACE(std::string(encoding) + std::to_string(int(policy)));
+            CDmElement *root = MakeThing("root"), *part = MakeThing("part");
+            for (const char* name : {"child", "again"}) root->SetValue(name, part->GetHandle());
+            part->SetValue("owner", root->GetHandle());
+            const DmElementId_t partId = part->GetId();
+            const std::string document = Write(root, encoding), id = UniqueIdToString(partId);
+            const CDmElement* copy = Read(document, "z:/read.dmx", policy);
+            ASSERT_TRUE(copy && copy->GetValueElement("child"));
+            EXPECT_EQ(Write(copy, encoding), document);
+
+            CDmElement* copiedPart = copy->GetValueElement("child");
+            copiedPart->SetFileId(m_File);
+            root->SetValue("another", copiedPart->GetHandle());
+            const CDmElement* both = Read(Write(root, "keyvalues2"), "z:/both.dmx");
+            ASSERT_TRUE(both);
+            EXPECT_NE(both->GetValueElement("another"), both->GetValueElement("child")) << "they are in one file now";
+            root->RemoveAttribute("another");
+            copiedPart->SetFileId(copy->GetFileId());
+            EXPECT_EQ(Write(copy, encoding), document);
+            Close("z:/both.dmx");
+
+            // Another file refers to the copy, also when that has been closed and the first one as well.
+            m_pRoot->SetValue("other", copiedPart->GetHandle());
+            const auto tellsId = [&] { return Write(m_pRoot, "keyvalues2").find(id) != std::string::npos; };
+            EXPECT_TRUE(tellsId());
+            DestroyElementRecursive(root);
+            EXPECT_EQ(g_pDataModel->FindOrCreateElementHandle(partId), copiedPart->GetHandle());
+            Close();
+            EXPECT_TRUE(tellsId());
+            copy = Read(document, "z:/read.dmx", DmIdConflictPolicy_t::NewId);
+            ASSERT_TRUE(copy);
+            EXPECT_EQ(m_pRoot->GetValueElement("other"), copy->GetValueElement("child"));
+            m_pRoot->RemoveAttribute("other");
+            Close();
         }
 }
 

@@ -127,6 +127,18 @@ struct SharedMapsTest : MapDocTest {
         return {std::sregex_token_iterator(text.begin(), text.end(), name), std::sregex_token_iterator()};
     }
 
+    // Each element has one of its own, and the lamp always the same.
+    void ExpectIds(const std::string& path, const std::string& lamp) const {
+        const std::string text = m_Workspace.Read("content/village/" + path);
+        constexpr std::string_view kBegin = "\"id\" \"elementid\" \"";
+        std::set<std::string> ids;
+        for (size_t at = text.find(kBegin); at != text.npos; at = text.find(kBegin, at + 1)) {
+            const std::string id = text.substr(at + kBegin.size(), 36);
+            EXPECT_TRUE(ids.insert(id).second) << id << " is twice in " << path;
+        }
+        EXPECT_TRUE(ids.contains(lamp)) << path;
+    }
+
     // Where nobody has unsaved edits, everybody sees what is on disk.
     void ExpectShownAsSaved(const CMapWorld& world) {
         const std::string path = GetContentPathOfMap(g_pMapFileManager->GetFilePath(*world.GetHolder()));
@@ -157,6 +169,7 @@ struct SharedMapsTest : MapDocTest {
                 lamp->BindVariable(key, key);
             }
             ASSERT_TRUE(room.SaveMapFile(nullptr, MapEncoding::Text));
+            m_Lamps[path] = UniqueIdToString(lamp->GetId());
         }
         for (int i : {0, 1}) {
             ASSERT_TRUE(documents[i].NewMap(kOpened[i]));
@@ -182,8 +195,10 @@ struct SharedMapsTest : MapDocTest {
             EXPECT_TRUE(documents[saved].SaveMapFile(pick(std::array{(const char*)nullptr, kOpened[saved]}),
                                                      MapEncoding::Text));
             EXPECT_FALSE(documents[saved].HasUnsavedChanges());
-            for (const char* path : kRooms)
+            for (const char* path : kRooms) {
                 EXPECT_EQ(m_Workspace.Read(std::string("content/village/") + path).find("shown"), std::string::npos);
+                ExpectIds(path, m_Lamps[path]);
+            }
             for (const Edit_t& edit : edits)
                 if (edit.document == saved && !torn.contains(edit.file)) {
                     EXPECT_EQ(ReadNames(edit.file).contains(edit.node), edit.isDone)
@@ -289,6 +304,7 @@ struct SharedMapsTest : MapDocTest {
         }
     }
     Host m_Host;
+    std::map<std::string, std::string> m_Lamps; // their ids, by the rooms
 };
 
 TEST_F(SharedMapsTest, EditsInPlaceAreSavedWithTheirDocument) {

@@ -3,6 +3,8 @@
 #include "mapdoc/alltypes/alltypes.h"
 #include "mapdoc/editoroptions.h"
 #include "mapdoc/gamedata/gamedatanode.h"
+#include "mapdoc/instances/editscopes.h"
+#include "mapdoc/instances/prefab.h"
 #include "mapdoc/mapdoc.h"
 #include "mapdoc/memberattributes.h"
 #include "mapdoc/mesh/mapmesh.h"
@@ -76,6 +78,90 @@ TEST(Maps, AreTheSameFilesUntilSomethingChanges) {
             EXPECT_TRUE(village.Read("content/village/maps/types.kmap") == last) << "saved at once again";
         }
     }
+}
+
+// Elements are told apart by their ids: while a map is open in several places, all but one have others in memory.
+TEST(Maps, AreTheSameFilesWhereverTheyAreEdited) {
+    const Village village;
+    constexpr const char *kPath = "content/village/maps/types.kmap", *kCopy = "content/village/maps/copy.kmap";
+    struct Host : IMapDocHost {
+        void OnDocumentModified(CMapDoc&) override {}
+        bool AcceptsReferenceUpdates(const CMapDoc&) override { return true; }
+    } host;
+    const auto edit = [](CMapDoc& map, const std::vector<IMapEditScope*>& scopes, float x) {
+        map.GetEditScopes().SetScopes(scopes);
+        for (const float place : {x + 1, x}) {
+            const CUndoScope undo("Move");
+            map.GetEditScopes().GetEditedContent()->GetChildNodes()[0]->SetOrigin({place, 0, 0});
+        }
+        map.GetEditScopes().SetScopes({});
+        EXPECT_TRUE(map.SaveMapFile(nullptr, MapEncoding::Text));
+    };
+    const auto place = [](CMapDoc& map) {
+        const CUndoScope undo("Place");
+        auto* prefab = map.CreateNode<CMapPrefab>("prefab");
+        prefab->SetTargetMapPath("maps/types.kmap");
+        return prefab;
+    };
+    using Act = std::function<void(float x)>;
+    const std::pair<const char*, Act> kActs[] = {
+        {"by itself",
+         [&](float x) {
+             CMapDoc map;
+             ASSERT_TRUE(map.LoadMapFile("maps/types.kmap"));
+             edit(map, {}, x);
+         }},
+        {"in both prefabs of a town, one after the other",
+         [&](float x) {
+             CMapDoc town(0, &host);
+             ASSERT_TRUE(town.NewMap("maps/town.kmap"));
+             CMapPrefab *first = place(town), *second = place(town);
+             edit(town, {second}, x);
+             edit(town, {first}, x); // brought up to date meanwhile
+         }},
+        {"while others show it",
+         [&](float x) {
+             CMapDoc town(0, &host), map(0, &host);
+             ASSERT_TRUE(town.NewMap("maps/town.kmap"));
+             place(town);
+             ASSERT_TRUE(map.LoadMapFile("maps/types.kmap"));
+             edit(map, {}, x);
+         }},
+        {"in the window of its copy",
+         [&](float x) {
+             village.Write(kCopy, village.Read(kPath));
+             CMapDoc map;
+             ASSERT_TRUE(map.LoadMapFile("maps/copy.kmap") && map.LoadMapFile("maps/types.kmap"));
+             edit(map, {}, x);
+         }},
+        {"beside the copy that it was saved as",
+         [&](float x) {
+             CMapDoc copy(0, &host), map(0, &host);
+             ASSERT_TRUE(copy.LoadMapFile("maps/types.kmap") && copy.SaveMapFile("maps/copy.kmap", MapEncoding::Text));
+             ASSERT_TRUE(copy.LoadMapFile("maps/copy.kmap") && map.LoadMapFile("maps/types.kmap"));
+             edit(copy, {}, x);
+             edit(map, {}, x);
+             EXPECT_TRUE(village.Read(kCopy) == village.Read(kPath));
+         }},
+    };
+    {
+        CMapDoc map;
+        ASSERT_TRUE(map.NewMap("maps/types.kmap"));
+        const CUndoScope undo("Create");
+        CreateAllTypes(map);
+        ASSERT_TRUE(map.SaveMapFile(nullptr, MapEncoding::Text));
+    }
+    std::string files[2]; // with the node at either place
+    for (const float x : {1, 0, 1}) {
+        kActs[0].second(x);
+        files[int(x)] = village.Read(kPath);
+    }
+    EXPECT_NE(files[0], files[1]);
+    for (const auto& [name, act] : kActs)
+        for (const float x : {1, 0, 0, 1}) {
+            act(x);
+            EXPECT_TRUE(village.Read(kPath) == files[int(x)]) << name << ", " << x;
+        }
 }
 
 // Whoever adds a member that names a file has it followed, too.

@@ -170,8 +170,6 @@ TEST_F(EditsTest, AreUndoneWithTheirAnswers) {
         const auto save = [&] {
             m_Map.FrameUpdate();
             CUtlVector<CUtlString> lines = K_SplitString(SaveText(m_Map, "maps/saved.kmap"), "\n");
-            // Some elements are there only while a map is written, and have other ids each time.
-            std::erase_if(lines, [](const CUtlString& line) { return line.find("\"elementid\"") != line.npos; });
             std::ranges::sort(lines, std::less<std::string>()); // keys that undo brings back are the last ones
             std::string text;
             for (const CUtlString& line : lines) text += line + "\n";
