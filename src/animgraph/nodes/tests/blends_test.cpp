@@ -97,14 +97,14 @@ TEST(BlendNode, PlaysChildrenAtTheSpeedThatIsWanted) {
     EXPECT_NEAR(blend.GetCycle(test.Context()), cycle + 0.2f, 1e-3f) << "another duration makes no jump";
 }
 
-// The new child's clip takes 25 times as long as the old one's, or the other way round.
+// The new clip takes 25 times as long as the others, or a small part of their time.
 TEST(BlendNode, KeepsClipsInStepButNoTransitions) {
     for (bool hasStates : {false, true})
         for (float duration : {0.04f, 25.0f}) {
             SCOPED_TRACE(duration);
             NodeTest test;
             auto &before = test.AddClip(0), &after = test.AddClip(100), &other = test.AddClip(0);
-            before.duration = duration;
+            after.duration = duration;
             const CAnimParamHandle choice = test.AddParameter(new CBoolAnimParameter);
             test.graph->m_pParamListUpdater->m_parameters[0]->m_name = "changes";
             const CAnimUpdateNodeBase* changing = nullptr;
