@@ -12,15 +12,22 @@ Quaternion FaceWithOldRoll(const Vector& forward, const Quaternion& before) {
     return QuaternionFromForwardUp(forward, QuaternionRotate(turn, QuaternionUp(before)));
 }
 
+// A leg or an arm has to reach its target, and bends in the plane of its hinge. In a tail or a spine, where each joint
+// has one, it counts how far they turn.
+bool IsLimbWithHinge(const IKChainData& chain) {
+    const auto hinges = std::ranges::count_if(chain.m_Joints, &IKChainJointData::HasHingeConstraint);
+    return hinges == 1 || (hinges > 0 && chain.m_Joints.Count() == 3);
+}
+
 // Pulls the chain to the target from its end, and back to where its root is, until both hold.
 class FABRIKSolver {
 public:
     FABRIKSolver(const IKChainData& chain, const CTransform& target, IPoseAccessor& pose,
                  IAnimationDebugRenderer* renderer)
         : m_Chain(chain), m_Target(target), m_Pose(pose), m_pRenderer(renderer), m_nLast(chain.m_Joints.Count() - 1),
-          m_bHasHinges(std::ranges::any_of(chain.m_Joints, &IKChainJointData::HasHingeConstraint)) {
-        // What points at the target already only has to bend, and does so in the plane of its hinges.
-        if (m_bHasHinges) {
+          m_bIsHingedLimb(IsLimbWithHinge(chain)) {
+        // What points at the target already only has to bend, and does so in the plane of its hinge.
+        if (m_bIsHingedLimb) {
             for (int i = 1; i < m_nLast; ++i) BendStraightHinge(i);
             AimChainRootAtTarget(chain, pose, target, nullptr);
         }
@@ -51,7 +58,7 @@ public:
             }
         }
         Orient();
-        for (int i = 0; m_bHasHinges && m_pRenderer && i <= m_nLast; ++i) // the passes have drawn no hinges
+        for (int i = 0; m_bIsHingedLimb && m_pRenderer && i <= m_nLast; ++i) // the passes have drawn no hinges
             ApplyJointConstraints(m_Chain, i, Read(i), m_Pose, false, m_pRenderer);
         return true;
     }
@@ -62,7 +69,7 @@ private:
     void Draw(Color color) const { DrawChainDebug(m_pRenderer, m_Chain, m_Pose, color); }
     void Write(int joint, const CTransform& transform) { m_Pose.SetWorldSpaceTransform(Bone(joint), transform); }
     CTransform Constrain(int joint, const CTransform& proposed, IAnimationDebugRenderer* renderer = nullptr) {
-        return ApplyJointConstraints(m_Chain, joint, proposed, m_Pose, true, renderer, !m_bHasHinges);
+        return ApplyJointConstraints(m_Chain, joint, proposed, m_Pose, true, renderer, !m_bIsHingedLimb);
     }
     static Vector PlaceAt(const Vector& from, const Vector& towards, float distance) {
         return from + VectorNormalized(towards - from) * distance;
@@ -127,7 +134,7 @@ private:
     IPoseAccessor& m_Pose;
     IAnimationDebugRenderer* const m_pRenderer;
     const int m_nLast;
-    const bool m_bHasHinges;
+    const bool m_bIsHingedLimb;
     std::vector<CTransform> m_Before;
     std::vector<float> m_Lengths; // of the bone before each joint
     float m_flLength = 0;

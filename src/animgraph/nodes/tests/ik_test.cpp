@@ -101,6 +101,26 @@ TEST(IKSolvers, ALimbWithAHingeBendsToOneSideAndReachesItsTarget) {
         }
 }
 
+// As in a tail, where each joint has one.
+TEST(IKSolvers, ManyHingesBendNoFartherThanTheirRange) {
+    LegTest test;
+    IKChainData chain = GetIKChains(test.model)[0];
+    CSmartPtr<CIKJointConstraintData_Hinge> hinge(new CIKJointConstraintData_Hinge);
+    hinge->m_HingeAxis = HingeAxis::Left;
+    hinge->m_flMinRadians = -0.35f, hinge->m_flMaxRadians = 0.35f; // 20 degrees
+    for (int i = 1; i < 4; ++i) chain.m_Joints[i].m_JointConstraintData = {CSmartPtr<IIKJointConstraintData>(hinge)};
+    CSmartPtr<CAnimPose> pose(new CAnimPose);
+    pose->SetSkeleton(test.graph->m_pSkeleton);
+    pose->SetToBindPose();
+    IK::CAnimPoseWrapper accessor(test.model, pose, {});
+    EXPECT_TRUE(IK::SolveChain(chain, {IKSolverType::IKSOLVER_Fabrik, 6}, {{20, 0, -5}, 1, {}}, accessor, nullptr));
+    const auto getBone = [&](int bone) {
+        return VectorNormalized(pose->GetModelSpaceTransform(bone + 1).position -
+                                pose->GetModelSpaceTransform(bone).position);
+    };
+    for (int bone = 1; bone < 3; ++bone) EXPECT_GT(DotProduct(getBone(bone), getBone(bone + 1)), 0.93f);
+}
+
 TEST(SolveIKChainNode, ReachesForWhatItsParametersSay) {
     LegTest test;
     auto& clip = test.AddClip(0);
