@@ -261,7 +261,6 @@ void CMapTileMesh::PlaceFace(FaceHandle_t face) {
     matrix3x4_t toWorld;
     ConcatTransforms(GetTransformMatrix(), place.matrix, toWorld);
     tiles->second.Place(toWorld, toWorld, &place.frame);
-    m_PlacedAt = GetTransformMatrix();
     InvalidateBounds();
 }
 
@@ -321,8 +320,8 @@ void CMapTileMesh::OnMeshChangeComplete(CPolygonMeshChangeScope& change) {
     std::vector<FaceHandle_t> touched;
     std::unordered_set<FaceHandle_t> seen(made.begin(), made.end());
     const auto retextured = int32_t(GetTextureCoordinateSetChangeFlags(kAllTexcoordSets));
-    for (const FaceHandle_t face :
-         change.CollectChangedFaces(MESH_FACE_RESHAPED | MESH_FACE_ADDED | MESH_FACE_MIRRORED | retextured)) {
+    for (const FaceHandle_t face : change.CollectChangedFaces(MESH_FACE_RESHAPED | MESH_FACE_ADDED |
+                                                              MESH_FACE_MIRRORED | MAPFACE_MATERIAL | retextured)) {
         if (!m_Mesh.IsValid(face)) continue;
         for (const HalfEdgeHandle_t edge : m_Mesh.Loop(face))
             for (const FaceHandle_t near : m_Mesh.GetFacesConnectedToVertex(m_Mesh.GetHalfEdgeVertex(edge)))
@@ -405,6 +404,7 @@ void CMapTileMesh::OnAddedToMapDoc(CMapDoc* document) {
     CMapMesh::OnAddedToMapDoc(document);
     if (document->HasFlag(MAPDOC_NO_PREFABS)) return;
     m_TileWorld.Open(document);
+    m_PlacedAt = GetTransformMatrix();
     UpdateTileWorld();
     m_bIsInTile = FindAncestorOfType<CMapTile>();
     OnAttributeChanged(m_TileSetMapNames.GetAttribute());
@@ -448,15 +448,18 @@ void CMapTileMesh::UpdateTileWorld() {
     CMapWorld* world = m_TileWorld.Get();
     if (!world) return;
     world->SetVisible(IsVisible());
-    const bool hasMoved = m_PlacedAt != GetTransformMatrix();
+    const matrix3x4_t before = std::exchange(m_PlacedAt, GetTransformMatrix());
+    const bool hasMoved = before != m_PlacedAt,
+               hasTurned = before.Column(0) != m_PlacedAt.Column(0) || before.Column(2) != m_PlacedAt.Column(2);
     for (auto& [face, tiles] : m_Tiles) {
         const bool isVisible = AreTilesVisible(face);
         if (tiles.IsVisible() != isVisible) InvalidateBounds();
         tiles.SetVisible(isVisible);
         tiles.SetSelectionState(GetTileSelectionState(face));
         tiles.ApplyTint();
-        if (hasMoved) PlaceFace(face);
+        if (hasMoved && !hasTurned) PlaceFace(face);
     }
+    if (hasTurned) UpdateFaces(m_Mesh.GetAllFaces()); // some tiles face upwards, or along an axis of the world
 }
 
 void CMapTileMesh::InvalidateRenderables() {

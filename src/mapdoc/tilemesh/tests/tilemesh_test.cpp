@@ -8,6 +8,7 @@
 #include "mapdoc/snapshots/meshsnapshot.h"
 #include "mapdoc/tileinstances/tileproxy.h"
 #include "mapdoc/worldraytrace.h"
+#include "polygonmesh/texcoords.h"
 
 #include <gmock/gmock.h>
 
@@ -296,22 +297,49 @@ TEST_F(TileMeshTest, TilesLieTheSameWayAfterAnEditAndAfterLoading) {
     const auto describe = [](const CMapDoc& map) {
         const auto* mesh = map.GetWorld()->GetAllChildrenOfType<CMapTileMesh>(MAPWALK_SKIP_WORLDS)[0];
         std::vector<Vector> corners;
-        for (const FaceHandle_t face : mesh->GetPolyMesh().GetAllFaces())
-            for (const auto& corner : mesh->GetTiles(face)->GetNodes()[0]->GetDeformation()->frame.corners)
-                corners.push_back(corner.origin);
+        for (const FaceHandle_t face : mesh->GetPolyMesh().GetAllFaces()) {
+            const CMapPrefabSubInstance* tile = mesh->GetTiles(face)->GetNodes()[0];
+            for (const auto& corner : tile->GetDeformation()->frame.corners)
+                corners.push_back(tile->GetTransformMatrix().TransformVector(corner.origin));
+        }
         return corners;
     };
     {
         const CUndoScope undo("Create");
+        CMapDoc tiles;
+        ASSERT_TRUE(tiles.LoadMapFile("maps/tiles.kmap"));
+        for (auto* tile : tiles.GetWorld()->GetAllChildrenOfType<CMapTile>()) tile->m_nAlignToAxis = TILE_ALIGN_X;
+        ASSERT_TRUE(tiles.SaveMapFile());
         MakeMesh(m_Map, 2)->SetTileSetFile(0, "maps/tiles.kmap");
     }
     CMapDoc loaded, again;
     ASSERT_TRUE(m_Map.SaveMapFile("maps/room.kmap") && loaded.LoadMapFile("maps/room.kmap"));
-    CTolmerPolyMesh& mesh = loaded.GetWorld()->GetAllChildrenOfType<CMapTileMesh>()[0]->GetPolyMesh();
+    CMapTileMesh& node = *loaded.GetWorld()->GetAllChildrenOfType<CMapTileMesh>()[0];
+    CTolmerPolyMesh& mesh = node.GetPolyMesh();
     const VertexHandle_t corner = FindVertexAt(mesh, {1, 1, 0});
-    for (const Vector& place : {Vector(1.3f, 1.2f, 0.9f), Vector(1, 2, -1)}) { // the faces are textured anew
-        const CUndoScope undo("Bend");
+    const auto bend = [&](const Vector& place) { // the faces are textured anew
         SetVertexPositions(mesh, {&corner, 1}, g_MatrixIdentity, {&place, 1});
+    };
+    const std::function<void()> edits[] = {
+        [&] {
+            bend({1.3f, 1.2f, 0.9f});
+        },
+        [&] {
+            bend({1, 2, -1});
+        },
+        [&] {
+            if (MeshStreamWriter<Vector2D> uvs{mesh.m_FaceVertexData, GetTexcoordStreamId(mesh, 0)})
+                for (Vector2D& uv : uvs.values) uv = {uv.y, -uv.x}; // by hand
+            AssignMaterialToFaces(mesh, mesh.GetAllFaces(), "materials/arch.kmat");
+        },
+        [&] {
+            node.SetAngles({0, 90, 0});
+        }, // the tiles look along an axis of the world
+    };
+    for (const auto& edit : edits) {
+        SCOPED_TRACE(&edit - edits);
+        const CUndoScope undo("Edit");
+        edit();
         ASSERT_TRUE(loaded.SaveMapFile("maps/saved.kmap") && again.LoadMapFile("maps/saved.kmap"));
         const std::vector<Vector> now = describe(loaded), then = describe(again);
         for (size_t i = 0; i < now.size(); ++i) EXPECT_LT((now[i] - then[i]).Length(), 0.001f) << i;
