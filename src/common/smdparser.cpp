@@ -3,6 +3,7 @@
 #include "morv0/parse.h"
 
 #include <cstdlib>
+#include <cstring>
 
 namespace {
 
@@ -20,6 +21,14 @@ template <class T> bool Take(std::string_view& text, T& value) {
 std::string_view FirstWord(std::string_view text) {
     const size_t begin = std::min(text.find_first_not_of(" \t"), text.size());
     return text.substr(begin, text.find_first_of(" \t", begin) - begin);
+}
+
+// Older programs write numbers that are none as "-1.#IND00" or "1.#QNAN0".
+void ReplaceOldNaNs(std::string& line) {
+    for (size_t mark = 0; (mark = line.find("1.#", mark)) != line.npos; ++mark) {
+        if (mark + 3 == line.size() || !std::strchr("IQS", line[mark + 3])) continue;
+        line.replace(mark, std::min(line.find_first_of(" \t", mark), line.size()) - mark, "nan");
+    }
 }
 
 // One pass over a text. Each function handles a line of its section; what it can't use is reported.
@@ -182,7 +191,8 @@ bool CSmdParser::Parse(CSmdParseContext& context, std::string_view text) const {
     for (size_t begin = 0, end; begin < text.size(); begin = end + 1) {
         end = std::min(text.find('\n', begin), text.size());
         context.SetLine(++run.line);
-        const std::string line = TrimText(text.substr(begin, end - begin));
+        std::string line = TrimText(text.substr(begin, end - begin));
+        if (run.section == &SmdRun::Skeleton || run.section == &SmdRun::Triangles) ReplaceOldNaNs(line);
         if (!line.empty() && !(run.*run.section)(line)) break;
     }
     if (run.section != &SmdRun::Preamble && run.section != &SmdRun::TopLevel) context.HandleMissingEnd();

@@ -495,7 +495,7 @@ TEST_F(ModelImport, NumbersThatAreNoneAreReplaced) {
     const TestWorkspace workspace = MakeWorkspace();
     std::string text = kSmd;
     for (const auto& [good, bad] : {std::pair{"time 2\n1 0 0 9", "time 2\n1 0 0 nan"},
-                                    {"0 0 0 0 0 0 1 0 0 2 0 0.25 1 0.75", "0 nan 0 0 nan 0 1 0 0 2 0 0.25 1 inf"},
+                                    {"0 0 0 0 0 0 1 0 0 2 0 0.25 1 0.75", "0 -1.#IND00 0 0 nan 0 1 0 0 2 0 0.25 1 inf"},
                                     {"1 10 10 0 0 0 1 1 1\nm", "1 10 10 0 0 0 1 -nan(ind) 1\nm"}})
         text = ReplaceText(text, good, bad);
     workspace.Write("content/village/models/square.smd", text);
