@@ -74,7 +74,7 @@ bool CListedElementDocument::Load(const char* path, CUtlString*) {
     const WarningScope warnings; // which come again from whoever is asked instead
     InitDataModelTier();         // which knows the formats
     return !IsElementFileOpen(path) && g_pDataModel->IsFileFormatCurrent(path, nullptr) &&
-           UnserializeDMX(path, nullptr, &m_File) && m_File.GetRoot();
+           UnserializeDMX(path, nullptr, &m_File, DmxContents::References) && m_File.GetRoot();
 }
 
 bool CListedElementDocument::Save(const char*, CUtlString*) { return false; }
@@ -83,7 +83,7 @@ bool FixupElementFile(CReferenceVisitor& visit, const FixupTexts_t& texts, NewDo
                       const std::function<void(const CDmxContext& file)>& list) {
     if (visit.IsListing()) {
         CDmxContext file;
-        if (UnserializeDMX(visit.GetPath().c_str(), nullptr, &file)) return list(file), true;
+        if (UnserializeDMX(visit.GetPath().c_str(), nullptr, &file, DmxContents::References)) return list(file), true;
         if (!ThreadInMainThread()) return false;
     }
     return FixupDocument(visit, texts, newDocument);

@@ -13,9 +13,9 @@ namespace {
 
 class BinaryReader {
 public:
-    BinaryReader(std::pmr::memory_resource& arena, CUtlBuffer& file, const BinaryLayout& layout)
-        : m_Arena(arena), m_File(file), m_Layout(layout) {}
-    std::optional<DmxTree> Read(bool prefixOnly);
+    BinaryReader(std::pmr::memory_resource& arena, CUtlBuffer& file, const BinaryLayout& layout, DmxContents contents)
+        : m_Arena(arena), m_File(file), m_Layout(layout), m_nContents(contents) {}
+    std::optional<DmxTree> Read();
 
 private:
     // Past the end of the file everything is 0 or empty.
@@ -72,13 +72,14 @@ private:
     std::pmr::memory_resource& m_Arena;
     CUtlBuffer& m_File;
     const BinaryLayout& m_Layout;
+    const DmxContents m_nContents;
     bool m_bFailed = false;
     std::vector<std::string_view> m_Texts;
     std::vector<CDmxAttribute> m_Attributes; // of the element at hand
     DmxTree m_Tree;
 };
 
-std::optional<DmxTree> BinaryReader::Read(bool prefixOnly) {
+std::optional<DmxTree> BinaryReader::Read() {
     GetText(); // the rest of the header line
     int32_t textCount = 0;
     if (m_Layout.hasPrefix) {
@@ -87,7 +88,7 @@ std::optional<DmxTree> BinaryReader::Read(bool prefixOnly) {
             CDmxElement* prefix = NewDmxElement(m_Arena, kPrefixElementType);
             m_Tree.prefixElement = prefix;
             ReadAttributes(*prefix, {&m_Tree.prefixElement, 1}, true);
-            if (prefixOnly && !m_bFailed) return m_Tree;
+            if (m_nContents == DmxContents::Prefix && !m_bFailed) return m_Tree;
         } else if (textCount > 1) {
             Warning("Recoverable error reading file without a prefix element count. Continuing...\n");
         }
@@ -143,7 +144,7 @@ void BinaryReader::ReadAttributes(CDmxElement& element, std::span<const CDmxElem
         ReadValues(attribute, elements, isPrefix);
         m_Attributes.push_back(attribute);
     }
-    SetDmxAttributes(m_Arena, element, m_Attributes);
+    SetDmxAttributes(m_Arena, element, m_Attributes, m_nContents);
 }
 
 void BinaryReader::ReadValues(CDmxAttribute& attribute, std::span<const CDmxElement* const> elements, bool isPrefix) {
@@ -163,6 +164,10 @@ void BinaryReader::ReadValues(CDmxAttribute& attribute, std::span<const CDmxElem
         const DmxValueType_t& type = GetDmxValueType(valueType);
         attribute.count = isArray ? GetCount(type.size) : 1;
         if (m_bFailed || attribute.count * type.size > size_t(m_File.GetBytesRemaining())) return Fail();
+        if (m_nContents == DmxContents::References) {
+            m_File.SeekGet(CUtlBuffer::SEEK_CURRENT, int64_t(attribute.count * type.size));
+            return;
+        }
         void* values = m_Arena.allocate(attribute.count * type.size, type.alignment);
         Get(values, attribute.count * type.size);
         attribute.values = values;
@@ -183,7 +188,8 @@ const CDmxElement* BinaryReader::ReadReference(std::span<const CDmxElement* cons
 
 } // namespace
 
-std::optional<DmxTree> ReadBinaryDmx(std::pmr::memory_resource& arena, CUtlBuffer& file, int version, bool prefixOnly) {
+std::optional<DmxTree> ReadBinaryDmx(std::pmr::memory_resource& arena, CUtlBuffer& file, int version,
+                                     DmxContents contents) {
     if (version < 0 || version > BINARY_VERSION) return std::nullopt;
-    return BinaryReader(arena, file, BINARY_LAYOUTS[version]).Read(prefixOnly);
+    return BinaryReader(arena, file, BINARY_LAYOUTS[version], contents).Read();
 }

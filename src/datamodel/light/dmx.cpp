@@ -42,11 +42,17 @@ CDmxElement* NewDmxElement(std::pmr::memory_resource& arena, std::string_view ty
     return new (AllocateValues<CDmxElement>(arena, 1)) CDmxElement{.type = type, .id = {}, .attributes = {}};
 }
 
-void SetDmxAttributes(std::pmr::memory_resource& arena, CDmxElement& element, std::vector<CDmxAttribute>& attributes) {
+void SetDmxAttributes(std::pmr::memory_resource& arena, CDmxElement& element, std::vector<CDmxAttribute>& attributes,
+                      DmxContents contents) {
     std::ranges::reverse(attributes);
     std::ranges::stable_sort(attributes, {}, &CDmxAttribute::name);
     const auto unused = std::ranges::unique(attributes, {}, &CDmxAttribute::name);
     attributes.erase(unused.begin(), unused.end());
+    if (contents == DmxContents::References)
+        std::erase_if(attributes, [](const CDmxAttribute& attribute) {
+            const DmAttributeType_t type = IsArrayType(attribute.type) ? ValueTypeOf(attribute.type) : attribute.type;
+            return type != DmAttributeType_t::String && type != DmAttributeType_t::Element;
+        });
     CDmxAttribute* kept = AllocateValues<CDmxAttribute>(arena, attributes.size());
     std::ranges::uninitialized_copy(attributes, std::span(kept, attributes.size()));
     element.attributes = {kept, attributes.size()};
@@ -132,7 +138,7 @@ void CDmxContext::Reset() {
     m_File.Clear();
 }
 
-bool UnserializeDMX(const char* fileName, const char* pathID, CDmxContext* context, bool prefixOnly) {
+bool UnserializeDMX(const char* fileName, const char* pathID, CDmxContext* context, DmxContents contents) {
     context->Reset();
     CUtlStreamBuffer stream(fileName, pathID, CUtlBuffer::READ_ONLY);
     if (!stream.IsOpen()) {
@@ -148,11 +154,11 @@ bool UnserializeDMX(const char* fileName, const char* pathID, CDmxContext* conte
                 header->format.c_str());
     std::optional<DmxTree> tree;
     if (header->encoding->isBinary) {
-        tree = ReadBinaryDmx(context->m_Arena, stream, header->version, prefixOnly);
+        tree = ReadBinaryDmx(context->m_Arena, stream, header->version, contents);
     } else {
         const std::string_view text = stream.PeekGet();
         context->m_File.Put(text.data(), int64_t(text.size()));
-        tree = ReadTextDmx(context->m_Arena, context->m_File.View(), header->end, fileName, prefixOnly);
+        tree = ReadTextDmx(context->m_Arena, context->m_File.View(), header->end, fileName, contents);
     }
     if (!tree) return context->Reset(), false;
     context->m_pRoot = tree->root;

@@ -53,6 +53,12 @@ struct CDmxElement {
     std::string_view FindString(std::string_view name) const;
 };
 
+enum class DmxContents {
+    All,
+    References, // only attributes that are texts or elements: large files consist of numbers
+    Prefix,     // up to the end of the prefix element, in files that have one
+};
+
 // Owns one file's records: they live until the next file is read into it. For one thread at a time.
 class CDmxContext {
 public:
@@ -66,7 +72,7 @@ public:
 
 private:
     friend class DmxReader;
-    friend bool UnserializeDMX(const char*, const char*, CDmxContext*, bool);
+    friend bool UnserializeDMX(const char*, const char*, CDmxContext*, DmxContents);
     void Reset();
 
     CUtlBuffer m_File; // texts are read where they stand
@@ -76,8 +82,9 @@ private:
 };
 
 // Reads the binary and the text encoding. False, with a warning in the log, for a file that can't be read; the context
-// is then empty. `prefixOnly` stops behind the prefix element of files that have one.
-bool UnserializeDMX(const char* fileName, const char* pathID, CDmxContext* context, bool prefixOnly = false);
+// is then empty.
+bool UnserializeDMX(const char* fileName, const char* pathID, CDmxContext* context,
+                    DmxContents contents = DmxContents::All);
 
 // Calls `visit` for the element and for those that it names, each once. `visit` names them by calling `next` with
 // whatever it wants to know there: an element counts as another one when the state differs.

@@ -11,11 +11,12 @@ struct DmxTree {
 };
 
 // Nothing when the file is broken.
-std::optional<DmxTree> ReadBinaryDmx(std::pmr::memory_resource& arena, CUtlBuffer& file, int version, bool prefixOnly);
+std::optional<DmxTree> ReadBinaryDmx(std::pmr::memory_resource& arena, CUtlBuffer& file, int version,
+                                     DmxContents contents);
 // `data` is the whole file; its texts are not copied. `start` is where the header line ends. The log gets the reason
 // and the line.
 std::optional<DmxTree> ReadTextDmx(std::pmr::memory_resource& arena, std::string_view data, size_t start,
-                                   std::string_view fileName, bool prefixOnly);
+                                   std::string_view fileName, DmxContents contents);
 
 inline constexpr std::string_view kPrefixElementType = "$prefix_element$";
 
@@ -33,4 +34,5 @@ template <class T> T* AllocateValues(std::pmr::memory_resource& arena, size_t co
 
 CDmxElement* NewDmxElement(std::pmr::memory_resource& arena, std::string_view type);
 // Gives the element its attributes, and leaves the vector empty. The last one of a name counts.
-void SetDmxAttributes(std::pmr::memory_resource& arena, CDmxElement& element, std::vector<CDmxAttribute>& attributes);
+void SetDmxAttributes(std::pmr::memory_resource& arena, CDmxElement& element, std::vector<CDmxAttribute>& attributes,
+                      DmxContents contents);

@@ -20,9 +20,10 @@ using Token = Tokens::Token;
 
 class TextReader {
 public:
-    TextReader(std::pmr::memory_resource& arena, std::string_view data, size_t start, std::string_view fileName)
-        : m_Arena(arena), m_Tokens(data, start), m_FileName(fileName) {}
-    std::optional<DmxTree> Read(bool prefixOnly);
+    TextReader(std::pmr::memory_resource& arena, std::string_view data, size_t start, std::string_view fileName,
+               DmxContents contents)
+        : m_Arena(arena), m_Tokens(data, start), m_FileName(fileName), m_nContents(contents) {}
+    std::optional<DmxTree> Read();
 
 private:
     // An element whose closing brace is still to come.
@@ -53,6 +54,7 @@ private:
     std::pmr::memory_resource& m_Arena;
     Tokens m_Tokens;
     const std::string_view m_FileName;
+    const DmxContents m_nContents;
 
     std::vector<Open> m_Open;
     std::vector<std::string_view> m_Trail; // the types of the open elements, and of the last ones below them
@@ -98,7 +100,7 @@ bool TextReader::Fail(const char* format, ...) {
 
 // --- Elements ---
 
-std::optional<DmxTree> TextReader::Read(bool prefixOnly) {
+std::optional<DmxTree> TextReader::Read() {
     DmxTree tree;
     while (true) {
         const Token type = Next();
@@ -114,7 +116,7 @@ std::optional<DmxTree> TextReader::Read(bool prefixOnly) {
         if (tree.root) continue; // only referred to
         const bool isPrefix = element->type == kPrefixElementType;
         (isPrefix ? tree.prefixElement : tree.root) = element;
-        if (isPrefix && prefixOnly) break;
+        if (isPrefix && m_nContents == DmxContents::Prefix) break;
     }
     for (const auto& [place, id] : m_References)
         if (const auto found = m_ElementsById.find(id); found != m_ElementsById.end()) *place = found->second;
@@ -130,7 +132,7 @@ const CDmxElement* TextReader::OpenElement(std::string_view type) {
 }
 
 void TextReader::CloseElement() {
-    SetDmxAttributes(m_Arena, *m_Open.back().element, m_Open.back().attributes);
+    SetDmxAttributes(m_Arena, *m_Open.back().element, m_Open.back().attributes, m_nContents);
     m_Open.pop_back();
 }
 
@@ -304,6 +306,6 @@ bool TextReader::ParseValue(DmAttributeType_t type, const Token& token, char* ou
 } // namespace
 
 std::optional<DmxTree> ReadTextDmx(std::pmr::memory_resource& arena, std::string_view data, size_t start,
-                                   std::string_view fileName, bool prefixOnly) {
-    return TextReader(arena, data, start, fileName).Read(prefixOnly);
+                                   std::string_view fileName, DmxContents contents) {
+    return TextReader(arena, data, start, fileName, contents).Read();
 }

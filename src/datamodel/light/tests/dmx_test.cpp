@@ -11,9 +11,10 @@ namespace {
 
 constexpr char kPath[] = "content/village/a.dmx";
 
-bool Read(const TestWorkspace& workspace, std::string_view content, CDmxContext* context, bool prefixOnly = false) {
+bool Read(const TestWorkspace& workspace, std::string_view content, CDmxContext* context,
+          DmxContents contents = DmxContents::All) {
     workspace.Write(kPath, content);
-    return UnserializeDMX("a.dmx", "CONTENT", context, prefixOnly);
+    return UnserializeDMX("a.dmx", "CONTENT", context, contents);
 }
 
 // "type name=text child{…} list[…]", with a '*' for an element that was shown before.
@@ -102,7 +103,7 @@ TEST(DmxText, ReferencesLeadToElementsAnywhereInTheFile) {
               "list={*},{Item name=i},{null},{null} unset={null}");
     EXPECT_EQ(file.GetPrefixElement()->FindString("map"), "village");
 
-    ASSERT_TRUE(Read(workspace, content, &file, true));
+    ASSERT_TRUE(Read(workspace, content, &file, DmxContents::Prefix));
     EXPECT_EQ(file.GetRoot(), nullptr);
     EXPECT_EQ(file.GetPrefixElement()->FindString("map"), "village");
 }
@@ -221,6 +222,8 @@ TEST(DmxBinary, EveryVersionGivesTheSameTree) {
         EXPECT_EQ(Describe(file), "Root list={*},{Child name=c},{null} name=r none={null} path=x.tga size") << version;
         EXPECT_EQ(file.GetRoot()->FindAttribute("size")->GetValues<Vector>()[0], Vector(1, 2, 3));
         EXPECT_EQ(file.GetRoot()->id.m_Value[15], 1);
+        ASSERT_TRUE(Read(workspace, SampleFile(version), &file, DmxContents::References));
+        EXPECT_EQ(Describe(file), "Root list={*},{Child name=c},{null} name=r none={null} path=x.tga") << version;
     }
     CDmxContext file;
     EXPECT_FALSE(Read(workspace, SampleFile(10), &file));
@@ -230,9 +233,9 @@ TEST(DmxBinary, PrefixElementComesFirst) {
     TestWorkspace workspace{{kPath, ""}};
     BinaryFile binary(9);
     binary.Int(1).Int(1).Text("map").Byte(5).Text("village").Int(0).Int(0);
-    for (const bool prefixOnly : {true, false}) {
+    for (const DmxContents contents : {DmxContents::Prefix, DmxContents::All}) {
         CDmxContext file;
-        ASSERT_TRUE(Read(workspace, binary.bytes, &file, prefixOnly));
+        ASSERT_TRUE(Read(workspace, binary.bytes, &file, contents));
         EXPECT_EQ(file.GetPrefixElement()->FindString("map"), "village");
         EXPECT_EQ(file.GetRoot(), nullptr);
     }
@@ -243,7 +246,9 @@ TEST(DmxBinary, CutAndAlteredFilesDoNoHarm) {
     const std::string whole = SampleFile(9);
     const size_t start = whole.find('\0') + 1;
     CDmxContext file;
-    for (size_t size = start; size < whole.size(); ++size) EXPECT_FALSE(Read(workspace, whole.substr(0, size), &file));
+    for (size_t size = start; size < whole.size(); ++size)
+        for (const DmxContents contents : {DmxContents::All, DmxContents::References})
+            EXPECT_FALSE(Read(workspace, whole.substr(0, size), &file, contents));
     for (size_t i = start; i + 4 <= whole.size(); ++i) {
         std::string altered = whole;
         altered.replace(i, 4, "\xff\xff\xff\x7f");
