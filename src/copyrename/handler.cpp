@@ -204,7 +204,7 @@ void CCopyRename_Base::AddAdditionalFileReference(TextView reference) {
 }
 
 bool CCopyRename_Base::FindContentFile(TextView name) {
-    if (g_pFullFileSystem->FileExists(std::string(name).c_str(), "CONTENT")) return true;
+    if (g_pFullFileSystem->FileExists(std::string(name).c_str(), "CONTENT") || m_Handlers.HasLeft(name)) return true;
     NoteMissedFile(name);
     return false;
 }

@@ -44,6 +44,11 @@ public:
         return found == m_Unsaved.end() ? nullptr : &found->second;
     }
 
+    // Files that have just left their places, by name. References that others haven't changed yet still mean them. Only
+    // set it while no job runs.
+    void SetLeftFiles(std::unordered_set<std::string> names) { m_Left = std::move(names); }
+    bool HasLeft(TextView name) const { return !m_Left.empty() && m_Left.contains(std::string(name)); }
+
     // Reads a file once more that has changed since. No job may run.
     void Reload(CCopyRename_Base* handler) { StartJob(handler); }
 
@@ -91,6 +96,7 @@ private:
     CThreadPool* const m_pPool;
     OpenRule m_MustOpen;
     std::unordered_map<std::string, std::string> m_Unsaved; // by name
+    std::unordered_set<std::string> m_Left;
 
     static constexpr int kParts = 64;
     Names m_Names[kParts], m_AdditionalNames;

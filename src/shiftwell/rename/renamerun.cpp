@@ -51,8 +51,10 @@ public:
     }
 
     void Process() {
-        if (Check() && CopyFiles() && RewriteReferences() && FollowLateReferences() && RemoveMovedFiles())
-            FollowLateReferences();
+        if (Check() && CopyFiles() && RewriteReferences()) {
+            RemoveMovedFiles();
+            if (m_Request.bExecute && !m_Removed.empty()) FollowLateReferences();
+        }
         CBufferString files;
         for (const File& file : m_Files)
             for (const std::string& part : {file.copied, file.removed, file.rewritten}) files.Append(part);
@@ -171,29 +173,9 @@ private:
         return true;
     }
 
-    // Leads those along that others have saved since they were listed. Where that fails, the originals stay.
-    bool FollowLateReferences() {
-        if (!m_Request.bExecute) return true;
-        for (CCopyRename_Base* file : m_SavedMeanwhile.FindFollowers()) {
-            file->m_nFileAction = FileOp::RemapReferences;
-            AddReferrerEntry(file, m_Request);
-            CopyRenameFileEntry_t& entry = m_Request.entries.back();
-            if (!m_Run.BeginFile(entry)) return false;
-            m_Report.Append("&nbsp;&nbsp;Was saved by another program meanwhile.<br>\n");
-            const bool isDone =
-                m_Run.Check(CheckReferrer(m_Run, m_Moves, entry) && EditFileInPlace(m_Request, entry, &m_Report)) &&
-                m_Run.RewriteReferences(entry, m_Moves);
-            Keep(m_Files.emplace_back().rewritten);
-            if (!isDone) return false;
-            m_SavedMeanwhile.NoteOwn(entry);
-            m_Run.CountDone();
-        }
-        return true;
-    }
-
-    bool RemoveMovedFiles() {
+    void RemoveMovedFiles() {
         const std::vector<int> order = m_Order.GetRows();
-        if (m_bRenames && m_Request.bExecute && !RewriteCircles(order)) return false;
+        if (m_bRenames && m_Request.bExecute && !RewriteCircles(order)) return;
         int number = 0;
         for (const int row : order) {
             const CopyRenameFileEntry_t& entry = m_Request.entries[row];
@@ -205,7 +187,22 @@ private:
             m_Removed.push_back(row);
         }
         for (const int row : m_Removed) m_Run.LeadOpenMaps(m_Request.entries[row]);
-        return m_Run.IsOk();
+    }
+
+    // Others may have saved files since these were listed. They are led along however the run has ended.
+    void FollowLateReferences() {
+        for (CCopyRename_Base* file : m_SavedMeanwhile.FindFollowers()) {
+            file->m_nFileAction = FileOp::RemapReferences;
+            AddReferrerEntry(file, m_Request);
+            CopyRenameFileEntry_t& entry = m_Request.entries.back();
+            entry.bProcessed = true;
+            m_Report.Append(FormatHtml("<br>==>%s<br>\n&nbsp;&nbsp;Was saved by another program meanwhile.<br>\n",
+                                       K_UnqualifiedFileName(entry.sourceName)));
+            if (m_Run.Check(CheckReferrer(m_Run, m_Moves, entry) && EditFileInPlace(m_Request, entry, &m_Report)) &&
+                m_Run.RewriteReferences(entry, m_Moves))
+                m_Run.CountDone();
+            Keep(m_Files.emplace_back().rewritten);
+        }
     }
 
     // In a circle, some files go after one that they refer to. They are led to the new places before the first one
@@ -287,8 +284,9 @@ bool ProcessRenameRequest(CAssetRun& run, CopyRenameRequest_t& request, const Ch
     const bool isDone = run.IsOk();
     if (request.bCompile) run.CompileFiles();
     if (isDone && !run.IsOk() && request.bExecute)
-        run.m_Report.Append("<h3><font color = yellow>All files are in their places, and all references lead there. "
-                            "Only the compile isn't complete.</font></h3>\n");
+        run.m_Report.Append(
+            "<h3><font color = yellow>All files are in their places.<br>Only the compile isn't complete."
+            "</font></h3>\n");
     if (request.bExecute) steps.ForgetMovedFiles();
     return isDone;
 }

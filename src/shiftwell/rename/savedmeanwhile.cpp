@@ -16,19 +16,23 @@ SavedMeanwhile::SavedMeanwhile(CopyRenameRequest_t& request) : m_Request(request
 }
 
 void SavedMeanwhile::NoteOwn(const CopyRenameFileEntry_t& entry) {
-    m_KnownTimes[entry.destinationName] = g_pFullFileSystem->GetFileTime(entry.destinationPath.c_str());
+    m_OwnTimes[entry.destinationName] = g_pFullFileSystem->GetFileTime(entry.destinationPath.c_str());
 }
 
 CUtlVector<CCopyRename_Base*> SavedMeanwhile::FindFollowers() {
     if (m_Renamed.empty()) return {};
     CUtlVector<CUtlString> names;
     for (const auto& [name, time] : GetAssetsCache().FindSavedFiles())
-        if (!m_Renamed.contains(name) && std::exchange(m_KnownTimes[name], time) != time) names.push_back(name);
+        if (const auto own = m_OwnTimes.find(name); own == m_OwnTimes.end() || own->second != time)
+            names.push_back(name);
     if (names.empty()) return {};
 
     const auto files = std::make_shared<CCopyRename_LoadContext>("");
     m_Request.lateFiles.push_back(files);
     files->GetHandlers().SetOpenRule([](const std::string&) { return false; });
+    std::unordered_set<std::string> left;
+    for (const auto& [name, handler] : m_Renamed) left.insert(name);
+    files->GetHandlers().SetLeftFiles(std::move(left));
     int begun = 0;
     const auto next = [&]() -> CCopyRename_Base* {
         return begun < names.Count() ? files->GetHandlers().GetOrCreateHandler(names[begun++]).handler : nullptr;

@@ -330,10 +330,14 @@ TEST(MoveAssets, FilesThatOthersSaveMeanwhileFollow) {
             for (const char* name : {"camp", "new"})
                 camp.Write(std::string("content/village/scripts/") + name + ".kdata",
                            Data("\tprop = resource:\"smartprops/tent.ksmart\"\n"));
+            camp.Write("content/village/smartprops/new.ksmart",
+                       SmartProp("\tm_Children = [ { _class = \"CSmartPropElement_SmartProp\" m_sSmartProp = "
+                                 "resource:\"./tent.ksmart\" } ]\n"));
         });
         const Outcome outcome = Move({"smartprops/tent.ksmart"}, Settings(true, true));
         EXPECT_TRUE(outcome.succeeded) << outcome.report;
         EXPECT_EQ(camp.FindMissingFiles(), "") << calls;
+        EXPECT_EQ(camp.Content("smartprops/new.ksmart").find("./tent"), std::string::npos) << calls;
         wasSaved = perforce.WasLost();
     }
 }
