@@ -153,11 +153,18 @@ AssetList::AssetList(IAssetSystem& assets, const CUtlVector<const AssetType_t*>&
 
 AssetList::~AssetList() { m_Assets.RemoveAssetFileListener(this); }
 
+// The selection model's own list looks for each row in all ranges, which takes seconds for thousands of scattered ones.
+std::set<int> AssetList::SelectedRows() const {
+    std::set<int> rows;
+    for (const QItemSelectionRange& range : m_pView->selectionModel()->selection())
+        for (int row = range.top(); row <= range.bottom(); ++row) rows.insert(row);
+    return rows;
+}
+
 CUtlVector<IAsset*> AssetList::SelectedAssets() const {
-    QModelIndexList rows = m_pView->selectionModel()->selectedRows();
-    std::sort(rows.begin(), rows.end());
     CUtlVector<IAsset*> assets;
-    for (const QModelIndex& row : rows) assets.push_back(m_pModel->At(m_pFilter->mapToSource(row).row()));
+    for (const int row : SelectedRows())
+        assets.push_back(m_pModel->At(m_pFilter->mapToSource(m_pFilter->index(row, 0)).row()));
     return assets;
 }
 
@@ -172,8 +179,8 @@ void AssetList::SelectAsset(IAsset* asset) {
 
 void AssetList::showEvent(QShowEvent* event) {
     QWidget::showEvent(event);
-    const QModelIndexList rows = m_pView->selectionModel()->selectedRows();
-    if (!rows.isEmpty()) m_pView->scrollTo(rows.front(), QAbstractItemView::PositionAtCenter);
+    const std::set<int> rows = SelectedRows();
+    if (!rows.empty()) m_pView->scrollTo(m_pFilter->index(*rows.begin(), 0), QAbstractItemView::PositionAtCenter);
 }
 
 void AssetList::SetSearchText(const QString& text) {
@@ -215,7 +222,6 @@ void AssetList::OnAssetFilesChanged(const CUtlVector<AssetFileChange_t>&) {
 void AssetList::UpdateCount() {
     const int shown = m_pFilter->rowCount(), all = m_pModel->rowCount();
     QString text = shown == all ? tr("%1 assets").arg(all) : tr("%1 of %2 assets").arg(shown).arg(all);
-    if (const int selected = m_pView->selectionModel()->selectedRows().size())
-        text += tr(", %1 selected").arg(selected);
+    if (const size_t selected = SelectedRows().size()) text += tr(", %1 selected").arg(selected);
     m_pCount->setText(text);
 }

@@ -6,6 +6,7 @@
 
 #include <atomic>
 #include <QWidget>
+#include <set>
 
 class AssetTableModel;
 class QLabel;
@@ -39,6 +40,7 @@ protected:
 private:
     void OnAssetFilesChanged(const CUtlVector<AssetFileChange_t>& changes) override; // on any thread
     void UpdateCount();
+    std::set<int> SelectedRows() const;
 
     IAssetSystem& m_Assets;
     std::atomic<bool> m_bRefreshPending = false;
