@@ -22,9 +22,11 @@ void SavedMeanwhile::NoteOwn(const CopyRenameFileEntry_t& entry) {
 CUtlVector<CCopyRename_Base*> SavedMeanwhile::FindFollowers() {
     if (m_Renamed.empty()) return {};
     CUtlVector<CUtlString> names;
-    for (const auto& [name, time] : GetAssetsCache().FindSavedFiles())
-        if (const auto own = m_OwnTimes.find(name); own == m_OwnTimes.end() || own->second != time)
-            names.push_back(name);
+    for (const auto& [name, time] : GetAssetsCache().FindSavedFiles()) {
+        // What an old name leads to now was hidden until then, and is known by its path.
+        const auto own = m_OwnTimes.find(name);
+        if (!m_Renamed.contains(name) && (own == m_OwnTimes.end() || own->second != time)) names.push_back(name);
+    }
     if (names.empty()) return {};
 
     const auto files = std::make_shared<CCopyRename_LoadContext>("");
