@@ -89,17 +89,17 @@ CPulseGraphDef::GetYieldingInvokeForInstruction(int chunk, int instruction,
 
 std::vector<PulseWaitingPlace_t> CPulseGraphDef::FindWaitingPlaces(int editorNode, PulseSymbol_t port) const {
     std::vector<PulseWaitingPlace_t> places;
-    const auto add = [&](int chunk, int instruction, const CPulseCell_BaseYieldingInflow* cell) {
-        if (GetInstruction(chunk, instruction)) places.push_back({chunk, instruction, cell}); // files may say anything
-    };
+    // Callers go on behind their instruction, so it has to exist. Cells know themselves where to go on.
     for (const auto& call : m_CallInfos)
-        if (call && call->m_nEditorNodeID == editorNode && call->m_PortName == port)
-            add(call->m_nSrcChunk, call->m_nSrcInstruction, nullptr);
+        if (call && call->m_nEditorNodeID == editorNode && call->m_PortName == port &&
+            GetInstruction(call->m_nSrcChunk, call->m_nSrcInstruction))
+            places.push_back({call->m_nSrcChunk, call->m_nSrcInstruction, nullptr});
     if (!places.empty()) return places;
     for (const auto& binding : m_InvokeBindings) {
         if (!binding || binding->m_FuncName != port) continue;
         const auto* cell = CellAs<CPulseCell_BaseYieldingInflow>(GetCell(binding->m_nCellIndex));
-        if (cell && cell->m_nEditorNodeID == editorNode) add(binding->m_nSrcChunk, binding->m_nSrcInstruction, cell);
+        if (cell && cell->m_nEditorNodeID == editorNode)
+            places.push_back({binding->m_nSrcChunk, binding->m_nSrcInstruction, cell});
     }
     return places;
 }
