@@ -77,7 +77,10 @@ void CModelDocChildDocumentRegistry::Notify(CModelDoc* document, CModelDocNode* 
     for (size_t i = 0; i < registry.m_Documents.size(); ++i) {
         const ModelDocChildDocument_t& child = *registry.m_Documents[i];
         if (child.m_pDocument.get() != document) continue;
-        for (IModelDocumentReference* reference : CUtlVector<IModelDocumentReference*>(child.m_References)) {
+        CUtlVector<IModelDocumentReference*> references = child.m_References;
+        // The first copy has the name of all. When it went first, each would have to be asked who is next.
+        if (event == NODE_REMOVED) std::ranges::reverse(references);
+        for (IModelDocumentReference* reference : references) {
             const auto current = registry.m_ByReference.find(reference); // they may come and go
             if (current == registry.m_ByReference.end() || !current->second.contains(int(i))) continue;
             switch (event) {

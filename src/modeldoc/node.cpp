@@ -199,15 +199,22 @@ void CModelDocNode::NotifyChildListChanged(int firstIndex) {
     CModelDocChildDocumentRegistry::Notify(m_pDocument, this, CModelDocChildDocumentRegistry::CHILDREN_CHANGED);
 }
 
+// What links show below them follows the children of their source, which tells each of them.
+static void MarkChildrenModified(CModelDocNode& node, bool& isLinkModified) {
+    const bool before = std::exchange(isLinkModified, isLinkModified || node.IsLinked());
+    node.MarkModified();
+    isLinkModified = before;
+}
+
 bool CModelDocNode::InsertChild(CModelDocNode* child, int index, bool notify) {
     if (child->m_pParent == this) return ReorderChild(child, index, true);
     if (child->m_pDocument != m_pDocument || HasAncestor(child)) return false;
     CModelDocNode* former = child->m_pParent;
     if (former) {
-        former->MarkModified();
+        MarkChildrenModified(*former, former->m_bLinkModified);
         former->m_Children.FindAndRemove(child);
     }
-    MarkModified();
+    MarkChildrenModified(*this, m_bLinkModified);
     index = std::clamp(index, 0, GetChildCount());
     m_Children.InsertBefore(index, child);
     child->m_pParent = this;
@@ -237,7 +244,7 @@ void CModelDocNode::TakeChildrenFrom(CModelDocNode& other) {
 bool CModelDocNode::ReorderChild(CModelDocNode* child, int referenceIndex, bool before) {
     if (child->m_pParent != this) return false;
     if (FindChildIndex(child) == referenceIndex) return true;
-    MarkModified(); // a prefab may now show another file
+    MarkChildrenModified(*this, m_bLinkModified); // a prefab may now show another file
     const int index = FindChildIndex(child);
     if (index < 0) return false;
     m_Children.Remove(index);
@@ -274,7 +281,7 @@ void CModelDocNode::HoldSubtreeForUndo(CUndoHistory& history, CModelDocNode* nod
 
 void CModelDocNode::DestroyChild(CModelDocNode* child) {
     if (child->m_pParent != this || (m_pDocument && child->IsSingleton())) return;
-    MarkModified(); // a prefab may now show another file
+    MarkChildrenModified(*this, m_bLinkModified); // a prefab may now show another file
     const int index = FindChildIndex(child);
     if (index < 0) return;
     if (CUndoHistory* history = m_pDocument ? m_pDocument->GetRecordingHistory() : nullptr)

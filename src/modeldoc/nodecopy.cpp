@@ -78,9 +78,19 @@ void CModelDocNode::LeaveLinkGroup() {
 
 CModelDocNode* CModelDocNode::FindLinkedNodeUnder(const CModelDocNode* root) const {
     if (m_pLinkSource) return nullptr;
-    CModelDocNode* copy = m_pNextLinked;
-    while (copy && !copy->HasAncestor(root)) copy = copy->m_pNextLinked;
-    return copy;
+    // There may be many copies, and many nodes below the root, but hardly both: goes through them at the same time.
+    std::vector<const CModelDocNode*> below{root};
+    std::vector<const CModelDocNode*> found;
+    for (CModelDocNode* copy = m_pNextLinked; copy; copy = copy->m_pNextLinked) {
+        if (copy->HasAncestor(root)) return copy;
+        if (below.empty()) continue;
+        const CModelDocNode* node = below.back();
+        below.pop_back();
+        below.insert(below.end(), node->m_Children.begin(), node->m_Children.end());
+        if (node->m_pLinkSource == this) found.push_back(node);
+        if (below.empty() && found.size() < 2) return found.empty() ? nullptr : const_cast<CModelDocNode*>(found[0]);
+    }
+    return nullptr;
 }
 
 void CModelDocNode::MarkLinkGroupModified() {
