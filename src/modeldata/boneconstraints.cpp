@@ -63,6 +63,7 @@ bool CConstraintSlave::Bind(const CModel& model) {
 }
 
 void CConstraintSlave::MoveTo(const CTransform& transform, std::span<CTransform> bones) const {
+    if (m_bStays) return;
     if (!m_Descendants.empty()) {
         const CTransform move = ConcatCTransforms(transform, InvertCTransform(bones[m_nBone]));
         if (!CTransformsAlmostEqual(move, {}, 0.0001f, 0.1f))
@@ -125,6 +126,20 @@ bool CBaseConstraint::BindToModel(const CModel& model) {
         m_NeededBones.push_back(slave.m_nBone);
     }
     return std::ranges::all_of(m_targets, [&](CConstraintTarget& target) { return target.Bind(model); });
+}
+
+void CBaseConstraint::LeaveBones(const CModel& model, const std::vector<bool>& isPlaced) {
+    if (isPlaced == m_StayingBones) return;
+    m_StayingBones = isPlaced;
+    const auto stays = [&](int bone) { return size_t(bone) < isPlaced.size() && isPlaced[size_t(bone)]; };
+    for (CConstraintSlave& slave : m_slaves) {
+        slave.m_bStays = stays(slave.m_nBone);
+        slave.m_Descendants = model.GetBoneDescendants(slave.m_nBone);
+        std::erase_if(slave.m_Descendants, [&](int bone) {
+            while (bone != slave.m_nBone && !stays(bone)) bone = model.GetBoneParent(bone);
+            return bone != slave.m_nBone;
+        });
+    }
 }
 
 // --- What the targets say together ----------------------------------------------------------------------

@@ -47,6 +47,7 @@ struct CConstraintSlave {
     bool Bind(const CModel& model);
     void MoveTo(const CTransform& transform, std::span<CTransform> bones) const;
 
+    bool m_bStays = false;
     int m_nBone = -1;
     std::vector<int> m_Descendants;
 };
@@ -68,6 +69,8 @@ public:
 
     // False when the model lacks something. Only the first call looks; what is changed later needs a new constraint.
     bool Bind(const CModel& model);
+    // After binding. These bones are placed by something else, and stay there with all that hangs on them.
+    virtual void LeaveBones(const CModel&, const std::vector<bool>&) {}
     // For the model that it is bound to. Does nothing unless all bones that it needs are in the mask.
     ConstraintResult Solve(const CModel& model, std::span<CTransform> bones, std::span<float> morphWeights = {},
                            BoneMask mask = {});
@@ -106,10 +109,14 @@ class CBaseConstraint : public CBoneConstraintBase {
 
     std::span<const CConstraintTarget> GetTargets() const override { return m_targets; }
     std::span<const CConstraintSlave> GetSlaves() const override { return m_slaves; }
+    void LeaveBones(const CModel& model, const std::vector<bool>& isPlaced) override;
     bool UsesBone(CUtlStringToken name) const;
 
 protected:
     bool BindToModel(const CModel& model) override;
+
+private:
+    std::vector<bool> m_StayingBones;
 };
 
 // --- Each kind ------------------------------------------------------------------------------------------

@@ -210,13 +210,11 @@ void CBaseToolsModelInstance::SolveConstraints(const CModel& model, const std::v
                     if (copy) m_Constraints.emplace_back(copy);
                 }
     }
-    const auto movesPlacedBone = [&](const CBoneConstraintBase& constraint) {
-        return !isPlaced.empty() && std::ranges::any_of(constraint.GetSlaves(), [&](const CConstraintSlave& slave) {
-            return slave.m_nBone >= 0 && isPlaced[size_t(slave.m_nBone)];
-        });
-    };
-    for (const auto& constraint : m_Constraints)
-        if (constraint->Bind(model) && !movesPlacedBone(*constraint)) constraint->Solve(model, m_Pose, m_FlexWeights);
+    for (const auto& constraint : m_Constraints) {
+        if (!constraint->Bind(model)) continue;
+        constraint->LeaveBones(model, isPlaced);
+        constraint->Solve(model, m_Pose, m_FlexWeights);
+    }
 }
 
 void CBaseToolsModelInstance::UpdatePose() {

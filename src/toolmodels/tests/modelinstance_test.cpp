@@ -263,24 +263,30 @@ TEST_F(ModelInstanceTest, WhatIsDrawnFollowsItsBones) {
 // Loaded models are shared, but each instance plays a moment of its own.
 TEST_F(ModelInstanceTest, HelperBonesFollowTheirInstance) {
     workspace.Write("content/village/models/helped.kmdl", ModelText(MeshNode("body") + R"(
-        { _class = "Skeleton" children = [ { _class = "Bone" name = "hip" }, { _class = "Bone" name = "helper" } ] },
+        { _class = "Skeleton" children = [ { _class = "Bone" name = "hip" }, { _class = "Bone" name = "helper" children = [
+            { _class = "Bone" name = "shared" children = [
+                { _class = "Bone" name = "tip" origin = [ 0.0, 0.0, 1.0 ] } ] } ] } ] },
         { _class = "AnimationList" children = [
             { _class = "AnimFile" name = "wave" source_filename = "models/wave.smd" framerate = 1.0 } ] },
         { _class = "AnimConstraintPoint" name = "follow" children = [
             { _class = "AnimConstraintBoneInput" parent_bone = "arm" },
-            { _class = "AnimConstraintSlave" parent_bone = "helper" } ] })"));
+            { _class = "AnimConstraintSlave" parent_bone = "helper" },
+            { _class = "AnimConstraintSlave" parent_bone = "shared" } ] })"));
     CTestModel first("models/helped.kmdl"), second("models/helped.kmdl");
     first.SetSequence("wave");
     second.SetSequence("wave");
     first.Update(0.5f);
     second.Update(0.25f);
-    const auto getHeight = [](CTestModel& model) {
-        return model.GetAttachmentTransform({}, "helper").value_or(CTransform()).position.z;
+    const auto getHeight = [](CTestModel& model, const char* bone = "helper") {
+        return model.GetAttachmentTransform({}, bone).value_or(CTransform()).position.z;
     };
     EXPECT_NEAR(getHeight(first), 7, 0.01f);
     EXPECT_NEAR(getHeight(second), 6, 0.01f);
+    EXPECT_NEAR(getHeight(second, "tip"), 7, 0.01f);
     // Armour moves with the body that wears it. Only the model itself has the helper, which follows the arm.
+    // Where the body has a bone, it stays, though the same constraint would move it.
     workspace.Write("content/village/models/body.kmdl", ModelText(MeshNode("body") + R"(
+        { _class = "Skeleton" children = [ { _class = "Bone" name = "shared" origin = [ 0.0, 0.0, 3.0 ] } ] },
         { _class = "AnimationList" children = [
             { _class = "AnimFile" name = "wave" source_filename = "models/wave.smd" framerate = 1.0 } ] })"));
     CTestModel body("models/body.kmdl"), armour("models/helped.kmdl");
@@ -288,6 +294,8 @@ TEST_F(ModelInstanceTest, HelperBonesFollowTheirInstance) {
     body.SetSequence("wave");
     body.Update(0.5f);
     EXPECT_NEAR(getHeight(armour), 7, 0.01f);
+    EXPECT_NEAR(getHeight(armour, "shared"), 3, 0.01f);
+    EXPECT_NEAR(getHeight(armour, "tip"), 4, 0.01f);
     first.SetModel(g_pResourceSystem->FindOrLoadResource("models/crate.kmdl", "test"));
     first.SetModel(second.GetModel());
     first.SetSequence("wave");
