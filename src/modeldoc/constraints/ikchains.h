@@ -61,6 +61,7 @@ public:
     CUtlVector<CModelDocIKChainJoint*> GetJoints() const;
     IKChainData MakeCompiled() const;
 
+    void ApplyScaleAndMirror(const CScaleAndMirrorSettings& settings) override;
     void SaveKV3(CKV3TransferSaveContext& context) const override;
     void LoadKV3(CKV3TransferLoadContext& context) override;
     void Validate(CModelDocErrorList& errors, int pass) const override;
@@ -122,6 +123,7 @@ public:
     // The minimum comes between -180 and 180, the maximum within a turn above it. Nothing happens for what is no angle.
     void SetAngleRange(float minDegrees, float maxDegrees);
 
+    void ApplyScaleAndMirror(const CScaleAndMirrorSettings& settings) override;
     void LoadKV3(CKV3TransferLoadContext& context) override; // older files have degrees
     void CreateHelpers(IModelDocHelperFactory& factory) override { AddHelper(factory, "ikjointconstraint_hinge"); }
     CSmartPtr<IIKJointConstraintData> MakeCompiled() const override;
@@ -143,6 +145,7 @@ public:
     void SetPosition(const Vector& position);
     static Vector4D NormalizePlane(const Vector4D& plane); // without a normal it is (0, 0, 1)
 
+    void ApplyScaleAndMirror(const CScaleAndMirrorSettings& settings) override;
     void CreateHelpers(IModelDocHelperFactory& factory) override { AddHelper(factory, "ikjointconstraint_plane"); }
     CSmartPtr<IIKJointConstraintData> MakeCompiled() const override;
 };

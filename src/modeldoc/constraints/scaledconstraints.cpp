@@ -6,6 +6,7 @@
 #include "mathlib/aimconstraint.h"
 #include "meshprocessing/scaleandmirror.h"
 #include "modeldoc/bone.h"
+#include "modeldoc/constraints/ikchains.h"
 #include "modeldoc/constraints/posespace.h"
 #include "modeldoc/modeldoc.h"
 #include "modeldoc/placement.h"
@@ -95,6 +96,31 @@ void CModelDocAnimConstraintMorph::ApplyScaleAndMirror(const CScaleAndMirrorSett
     const float change = m_nSlaveChannel < 3 ? moves[m_nSlaveChannel] : turns[m_nSlaveChannel - 3];
     m_flMin *= change;
     m_flMax *= change;
+}
+
+// --- Limbs that reach for a target ----------------------------------------------------------------------
+
+void CModelDocIKChain::ApplyScaleAndMirror(const CScaleAndMirrorSettings& settings) {
+    if (!settings.m_bFlipBoneForward) return;
+    MarkModified();
+    m_bDoBonesOrientAlongPositiveX = !m_bDoBonesOrientAlongPositiveX;
+}
+
+void CModelDocIKJointConstraint_Hinge::ApplyScaleAndMirror(const CScaleAndMirrorSettings& settings) {
+    const bool isAboutZ = m_HingeAxis == HingeAxis::Up || m_HingeAxis == HingeAxis::Down;
+    if (!isAboutZ || !TurnsBack(settings)) return;
+    MarkModified();
+    m_HingeAxis = m_HingeAxis == HingeAxis::Up ? HingeAxis::Down : HingeAxis::Up;
+}
+
+void CModelDocIKJointConstraint_Plane::ApplyScaleAndMirror(const CScaleAndMirrorSettings& settings) {
+    MarkModified();
+    const Vector signs = GetSigns(settings), normal = signs * Vector(m_Plane.x, m_Plane.y, m_Plane.z);
+    m_Plane = {normal.x, normal.y, normal.z, m_Plane.w * settings.m_flScale};
+    m_vLocalPosition = signs * m_vLocalPosition * settings.m_flScale;
+    Quaternion turn = AngleQuaternion(m_qLocalAngles);
+    ConvertTurn(settings, turn);
+    m_qLocalAngles = QuaternionAngles(settings.m_bFlipBoneForward ? QuaternionMultiply(turn, kHalfTurnY) : turn);
 }
 
 // --- Examples of poses ----------------------------------------------------------------------------------

@@ -2,6 +2,7 @@
 
 #include "animgraph/bonesetup/bonesetup.h"
 #include "animgraph/ik/iksolvers.h"
+#include "meshprocessing/scaleandmirror.h"
 #include "testmodel.h"
 
 #include <random>
@@ -186,6 +187,19 @@ private:
     std::vector<Animation> m_All;
 };
 
+Pose PlayLoaded(const CModel& model, std::initializer_list<int> animations, float cycle, float share) {
+    const CBoneSetupHandle setup(&model);
+    setup->BeginSetup();
+    setup->SetPoseParameters(std::vector{share});
+    for (const int i : animations)
+        EXPECT_TRUE(setup->AccumulateSequence(model.LookupSequence(std::to_string(i).c_str()), cycle, 1));
+    setup->Evaluate(0);
+    Pose all(LEG_BONE_COUNT), pose;
+    setup->GetResultPose().GetBoneTransforms(all);
+    for (const char* bone : kLegBones) pose.push_back(all[model.FindBoneIndex(bone)]);
+    return pose;
+}
+
 } // namespace
 
 TEST_F(BlendsTest, ShowWhatTheirPartsDo) {
@@ -196,37 +210,49 @@ TEST_F(BlendsTest, ShowWhatTheirPartsDo) {
         const auto loaded = LoadTestModel(animations.text);
         ASSERT_TRUE(loaded);
         const CModel& model = loaded->m_Model;
-        if (getenv("DUMP")) {
-            for (int i = 0; i < model.m_Sequences.Count(); ++i) printf("%s ", model.GetSequence(i).GetName());
-            puts(animations.text.c_str());
-        }
-        const auto play = [&](std::initializer_list<int> sequences, float cycle, float share) {
-            const CBoneSetupHandle setup(&model);
-            setup->BeginSetup();
-            setup->SetPoseParameters(std::vector{share});
-            for (const int i : sequences)
-                EXPECT_TRUE(setup->AccumulateSequence(model.LookupSequence(std::to_string(i).c_str()), cycle, 1));
-            setup->Evaluate(0);
-            Pose all(LEG_BONE_COUNT), pose;
-            setup->GetResultPose().GetBoneTransforms(all);
-            for (const char* bone : kLegBones) pose.push_back(all[model.FindBoneIndex(bone)]);
-            return pose;
-        };
         for (const float cycle : {0.0f, 0.7f}) {
-            const Pose walk = play({0}, cycle, 0);
+            const Pose walk = PlayLoaded(model, {0}, cycle, 0);
             std::vector<Pose> clips;
             for (int i = 0; i < animations.kClips + animations.kDifferences; ++i) {
-                const Pose seen = play({0, i}, cycle, 0);
+                const Pose seen = PlayLoaded(model, {0, i}, cycle, 0);
                 clips.push_back(i < animations.kClips ? seen : Subtract(seen, walk));
             }
             for (const float share : {0.0f, 0.3f, 1.0f})
                 for (int i = 0; i < animations.kAll; ++i) {
-                    const Pose seen = ToModel(play({0, i}, cycle, share));
+                    const Pose seen = ToModel(PlayLoaded(model, {0, i}, cycle, share));
                     const Pose expected = ToModel(animations.Play(animations[i], walk, clips, share));
                     for (int bone = 0; bone < LEG_BONE_COUNT; ++bone)
                         EXPECT_LT((seen[bone].position - expected[bone].position).Length(), 0.1f)
                             << seed << ": " << i << " at " << share << ", " << kLegBones[bone];
                 }
+        }
+    }
+}
+
+TEST_F(BlendsTest, MoveAScaledAndMirroredModelAsBefore) {
+    const RandomAnimations animations(1);
+    const TestWorkspace workspace{animations.files[0]};
+    for (const auto& [path, file] : animations.files) workspace.Write(path, file);
+    const auto plain = LoadTestModel(animations.text);
+    ASSERT_TRUE(plain);
+    for (int mirrored = 0; mirrored < 16; ++mirrored) {
+        const auto is = [&](int bit) { return mirrored & bit ? "true" : "false"; };
+        const CScaleAndMirrorSettings settings{2, bool(mirrored & 1), bool(mirrored & 2), bool(mirrored & 4)};
+        const auto changed = LoadTestModel(
+            animations.text + CUtlString::CreateFormatted(R"(, { _class = "ModelModifierList" children = [ {
+                _class = "ModelModifier_ScaleAndMirror" scale = 2.0 mirror_x = %s mirror_y = %s mirror_z = %s
+                flip_bone_forward = %s } ] })",
+                                                          is(1),
+                                                          is(2),
+                                                          is(4),
+                                                          is(8)));
+        ASSERT_TRUE(changed);
+        for (int i = 0; i < animations.kAll; ++i) {
+            const Pose before = ToModel(PlayLoaded(plain->m_Model, {0, i}, 0.7f, 0.3f));
+            const Pose after = ToModel(PlayLoaded(changed->m_Model, {0, i}, 0.7f, 0.3f));
+            for (int bone = 0; bone < LEG_BONE_COUNT; ++bone)
+                EXPECT_LT((after[bone].position - settings.TransformPoint(before[bone].position)).Length(), 0.2f)
+                    << mirrored << ": " << i << ", " << kLegBones[bone];
         }
     }
 }
