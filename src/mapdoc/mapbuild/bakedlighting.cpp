@@ -3,7 +3,7 @@
 #include "iface/globals.h"
 #include "iface/resourcesystem.h"
 #include "iface/scenesystem.h"
-#include "mapdoc/instances/instance.h"
+#include "mapdoc/instances/prefab.h"
 #include "mapdoc/lights/lighthelpers.h"
 #include "mapdoc/worldraytrace.h"
 #include "pathtrace/sceneinfo.h"
@@ -39,7 +39,7 @@ namespace {
 
 template <class Helper> struct SeenHelper {
     const Helper* helper = nullptr; // null: there is none
-    matrix3x4_t toMap{};            // from the world of its node
+    CMapInstancePath path{};        // to its node
 };
 
 } // namespace
@@ -49,8 +49,7 @@ template <class Helper> static SeenHelper<Helper> FindSeenHelper(const CMapWorld
     if (const auto* own = FindHelperInTree<Helper>(world)) return {own};
     for (const SeenNode_t& seen : world.GatherDescendantsWithInstancePaths())
         if (const auto* helper = seen.node->IsVisible() ? seen.node->template FindHelper<Helper>() : nullptr)
-            if (std::ranges::all_of(seen.path, &CMapInstance::IsVisible))
-                return {helper, GetInstancePathTransform(seen.path, seen.node)};
+            if (std::ranges::all_of(seen.path, &CMapInstance::IsVisible)) return {helper, seen.path};
     return {};
 }
 
@@ -66,17 +65,42 @@ struct SkySettings {
 
 } // namespace
 
+// Prefabs give the entities in them names of their own.
+static CUtlString GetNameInGame(const CMapInstancePath& path, const CUtlString& name) {
+    for (auto instance = path.rbegin(); instance != path.rend(); ++instance)
+        if (const auto* prefab = ElementCast<CMapPrefab>(*instance))
+            return prefab->m_bFixupEntityNames ? WithPrefix(prefab->GetEntityNamePrefix().c_str(), name) : name;
+    return name;
+}
+
+// An entity of that name: beside the light, or wherever the light finds it in the game.
+static SeenNode_t FindSkyEntity(const CMapWorld& map, CMapNode& light, const CMapInstancePath& path,
+                                const CUtlString& name) {
+    const CMapWorld* world = light.GetOwningWorld();
+    const auto beside =
+        world && !name.IsEmpty() ? world->FindEntitiesByName(name.c_str()) : CUtlVector<CMapGameDataNode*>();
+    if (!beside.empty()) return {beside[0], path};
+    CFGDVariableType type;
+    const bool isReference = light.GetPropertyType("skytexture", type) && IsEntityNameType(type.Innermost());
+    const CUtlString wanted = isReference ? GetNameInGame(path, name) : name;
+    if (!wanted.IsEmpty())
+        for (const SeenNode_t& seen : map.GatherDescendantsWithInstancePaths())
+            if (const auto* entity = ElementCast<CMapGameDataNode>(seen.node);
+                entity && !K_stricmp_fast(GetNameInGame(seen.path, entity->GetTargetName()), wanted))
+                return seen;
+    return {};
+}
+
 // The sky is named by its material, or by an entity that has it and turns it.
-static SkySettings FindSky(const CBakeSkyLightHelper& helper, const matrix3x4_t& toMap) {
-    const float brightness = helper.GetTextureBrightness();
-    SkySettings sky{helper.GetKeys().m_Texture, {}, {brightness, brightness, brightness}};
-    const CMapWorld* world = sky.material.IsEmpty() ? nullptr : helper.GetOwnerNode()->GetOwningWorld();
-    const CUtlVector<CMapGameDataNode*> entities =
-        world ? world->FindEntitiesByName(sky.material.c_str()) : CUtlVector<CMapGameDataNode*>();
-    if (entities.empty()) return sky;
-    sky.material = entities[0]->GetKeyValue("skyname") ? entities[0]->GetKeyValue("skyname") : "";
-    ConcatTransforms(toMap, entities[0]->GetTransformMatrix(), sky.transform);
-    if (const auto* box = entities[0]->FindHelper<CSkyboxHelper>())
+static SkySettings FindSky(const CMapWorld& map, const SeenHelper<CBakeSkyLightHelper>& light) {
+    const float brightness = light.helper->GetTextureBrightness();
+    SkySettings sky{light.helper->GetKeys().m_Texture, {}, {brightness, brightness, brightness}};
+    const SeenNode_t seen = FindSkyEntity(map, *light.helper->GetOwnerNode(), light.path, sky.material);
+    const auto* entity = ElementCast<CMapGameDataNode>(seen.node);
+    if (!entity) return sky;
+    sky.material = entity->GetKeyValue("skyname") ? entity->GetKeyValue("skyname") : "";
+    ConcatTransforms(GetInstancePathTransform(seen.path, entity), entity->GetTransformMatrix(), sky.transform);
+    if (const auto* box = entity->FindHelper<CSkyboxHelper>())
         for (int i = 0; i < 3; ++i) sky.scale[i] *= box->m_vTint[i] * box->m_flTintScale;
     return sky;
 }
@@ -91,8 +115,8 @@ void BuildPathTraceScene(CMapWorld& world, CPathTraceSceneInfoBase& scene, const
             const bool hasShadow = bake.m_nBakedShadowIndex >= 0 && bake.m_nBakedShadowIndex < 8;
             scene.AddLight(light, mode, hasShadow ? uint8_t(bake.m_nBakedShadowIndex) : PATHTRACE_NO_SHADOW_INDEX);
         });
-    if (const auto [helper, toMap] = FindSeenHelper<CBakeSkyLightHelper>(world); helper) {
-        const SkySettings sky = FindSky(*helper, toMap);
+    if (const auto light = FindSeenHelper<CBakeSkyLightHelper>(world); const auto* helper = light.helper) {
+        const SkySettings sky = FindSky(world, light);
         if (!sky.material.IsEmpty() && scene.LoadSky(sky.material, helper->GetKeys().m_flSunLightMinBrightness)) {
             scene.SetSkyTransform(sky.transform);
             scene.ScaleSkyColor(sky.scale);
@@ -112,8 +136,9 @@ void BuildPathTraceScene(CMapWorld& world, CPathTraceSceneInfoBase& scene, const
 
 // --- For others -----------------------------------------------------------------------------------------
 
-static void WriteSky(const CBakeSkyLightHelper& helper, const matrix3x4_t& toMap, KeyValues3& table) {
-    const SkySettings sky = FindSky(helper, toMap);
+static void WriteSky(const CMapWorld& map, const SeenHelper<CBakeSkyLightHelper>& light, KeyValues3& table) {
+    const CBakeSkyLightHelper& helper = *light.helper;
+    const SkySettings sky = FindSky(map, light);
     const auto write = [&table](const char* name, const auto& vector) {
         table.SetMemberFloatArray(name, {&vector.x, sizeof(vector) / sizeof(float)});
     };
@@ -153,7 +178,7 @@ static void WriteLight(BarnLightDesc_t light, uint8_t mode, const LightBakeSetti
 void WriteBakedLighting(const CMapWorld& world, KeyValues3& table) {
     KeyValues3& sky = *table.FindOrCreateMember("ibl");
     sky.SetToEmptyTable();
-    if (const auto [helper, toMap] = FindSeenHelper<CBakeSkyLightHelper>(world); helper) WriteSky(*helper, toMap, sky);
+    if (const auto light = FindSeenHelper<CBakeSkyLightHelper>(world); light.helper) WriteSky(world, light, sky);
     KeyValues3& lights = *table.FindOrCreateMember("lights");
     lights.SetToEmptyArray();
     std::unordered_map<int, int> lightsOfShadow; // each shadow texture numbers its lights

@@ -102,6 +102,44 @@ TEST_F(MapBuildTest, ThePrefabThatKeepsTheSunHasTheSkyToo) {
     }
 }
 
+// As the game finds it: names that can have no prefix are the same everywhere.
+TEST_F(MapBuildTest, TheSkyOfTheSunMayBeInAnotherPrefab) {
+    for (const char* name : {"@noon", "noon"})
+        for (const bool isInPrefab : {true, false}) {
+            SCOPED_TRACE(std::string(name) + (isInPrefab ? " in a prefab" : " in the map"));
+            const std::string id = std::to_string(int(isInPrefab)) + (*name == '@' ? "a" : "b");
+            const auto makeSky = [&] { Make("env_sky", {{"targetname", name}, {"skyname", "materials/noon.kmat"}}); };
+            const auto place = [&](const std::string& path) {
+                auto* prefab = m_Map.CreateNode<CMapPrefab>("");
+                prefab->SetTargetMapPath(path.c_str());
+                return prefab;
+            };
+            ASSERT_TRUE(m_Map.NewMap(("maps/sky" + id + ".kmap").c_str()));
+            makeSky();
+            ASSERT_TRUE(m_Map.SaveMapFile() && m_Map.NewMap(("maps/sun" + id + ".kmap").c_str()));
+            Make("light_environment", {{"skycolor", "255 0 0"}, {"skytexture", name}});
+            ASSERT_TRUE(m_Map.SaveMapFile() && m_Map.NewMap(("maps/level" + id + ".kmap").c_str()));
+            CMapPrefab* sun = place("maps/sun" + id + ".kmap");
+            isInPrefab ? void(place("maps/sky" + id + ".kmap")) : makeSky();
+            m_Map.FrameUpdate();
+            const auto getMaterial = [&](const CMapWorld& map, const CMapNode& withSun) {
+                for (CMapEntity* entity : withSun.GetAllChildrenOfType<CMapEntity>())
+                    if (entity->GetKeyValue("skycolor")) entity->AttachHelper(std::make_unique<CBakeSkyLightHelper>());
+                KeyValues3 table(KV3BasicType::Table);
+                WriteBakedLighting(map, table);
+                return std::string(table.FindMember("ibl")->GetMemberString("material"));
+            };
+            const std::string open = getMaterial(*m_Map.GetWorld(), *sun->GetTarget());
+            ASSERT_TRUE(m_Map.SaveMapFile());
+            CMapDoc built(MAPDOC_NOT_INTERACTIVE);
+            ASSERT_TRUE(built.LoadMapFile(("maps/level" + id + ".kmap").c_str()) && PrepareMapForCompile(built));
+            EXPECT_EQ(open, getMaterial(*built.GetWorld(), *built.GetWorld()));
+            if (*name == '@') {
+                EXPECT_EQ(open, "materials/noon.kmat");
+            }
+        }
+}
+
 TEST_F(MapBuildTest, ProvidersAnswerForTheirNodes) {
     CMapEntity* lamp = Make("light_lamp", {{"lightgroup", "blue"}});
     CMapEntity* hidden = Make("light_omni", {});
