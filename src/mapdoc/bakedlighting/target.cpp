@@ -117,13 +117,20 @@ bool PreviewMeshLighting(const Seen_t& seen, std::span<const Vector4D> lighting,
     return isSet;
 }
 
+void HideMeshLighting(CMapMesh& node, const CMapMeshBase::InstanceIDs& ids) {
+    const PolygonMeshStreamId_t stream =
+        GetExtraAttributeStreamId(node.GetPolyMesh(), ExtraMeshStream::PerVertexLighting);
+    if (!stream.IsValid() || !node.FindInstanceData(ids)) return;
+    node.GetOrCreateInstanceData(ids).cornerStreams.RemoveStream(stream, 0);
+    node.InvalidateRenderables();
+}
+
 void ClearMeshLighting(const Seen_t& seen) {
     CMapMesh& node = MeshOf(seen);
     const PolygonMeshStreamId_t stream =
         GetExtraAttributeStreamId(node.GetPolyMesh(), ExtraMeshStream::PerVertexLighting);
     if (!stream.IsValid()) return;
-    const CMapMeshBase::InstanceIDs ids = GetInstanceIDs(seen.path);
-    if (node.FindInstanceData(ids)) node.GetOrCreateInstanceData(ids).cornerStreams.RemoveStream(stream, 0);
+    HideMeshLighting(node, GetInstanceIDs(seen.path));
     const std::vector<Vector4D> dark(size_t(GetLitCorners(node.GetPolyMesh()).valueCount));
     SetFaceVertexStreamData(node.GetPolyMesh(), stream, int(dark.size()), dark.data());
     node.InvalidateRenderables();
@@ -373,10 +380,14 @@ void PreviewStoredLighting(const CMapDoc& document) {
     const CMapRootElement* root = document.GetRootElement();
     for (int i = 0; root && i < root->m_NodeInstanceData.Count(); ++i) {
         const auto* stored = ElementCast<CDmeNodeInstanceData>(root->m_NodeInstanceData.GetElement(i));
-        if (!stored || stored->m_Colors.Count() == 0) continue;
+        if (!stored) continue;
         SeenNode_t seen = FindNodeByFullIDPath(*document.GetWorld(), stored->GetName());
         const auto* entity = ElementCast<CMapGameDataNode>(seen.node);
-        const auto* mesh = ElementCast<CMapMesh>(seen.node);
+        auto* mesh = ElementCast<CMapMesh>(seen.node);
+        if (stored->m_Colors.Count() == 0) { // an edit has left nothing of it
+            if (mesh) HideMeshLighting(*mesh, GetInstanceIDs(seen.path));
+            continue;
+        }
         if ((entity && entity->GetKeyValueInt("bakelighting", 1) == 0) || (mesh && !mesh->m_bBakeLighting)) continue;
         const VertexLighting_t lighting = stored->GetLighting();
         CBakedLightingTarget(seen.node, std::move(seen.path))

@@ -7,12 +7,19 @@
 #include "mapdoc/mesh/meshfaces.h"
 #include "mapdoc/mesh/meshstreams.h"
 #include "mapdoc/mesh/meshtexturing.h"
+#include "mapdoc/mesh/storedlight.h"
 #include "morv0/logging.h"
 #include "movieobjects/meshconversion.h"
 #include "polygonmesh/edits.h"
 #include "polygonmesh/subdivision.h"
 
 CLASS(CMapMesh, CMapMeshBase, .label = "Mesh")
+
+CMapMesh::CMapMesh() {
+    m_Mesh.SetSmoothingAngle(m_flSmoothingAngle, false);
+    m_Mesh.AddListener(this);
+}
+CMapMesh::~CMapMesh() = default;
 
 bool CMapMesh::IsNodeValid() const { return m_Mesh.GetFaceCount() > 0 || HasUnreadableMesh(); }
 

@@ -48,6 +48,7 @@ struct MeshInstanceData_t {
 extern const ToolAttrHooks g_CastShadowsHooks, g_PhysicsTypeHooks;
 
 class CMapMeshRenderData;
+class CStoredMeshLight;
 
 class CMapMeshBase : public CMapNode {
 public:
@@ -168,10 +169,8 @@ private:
 
 class CMapMesh : public CMapMeshBase, private ITolmerMeshChangeListener {
 public:
-    CMapMesh() {
-        m_Mesh.SetSmoothingAngle(m_flSmoothingAngle, false);
-        m_Mesh.AddListener(this);
-    }
+    CMapMesh();
+    ~CMapMesh() override;
 
     FIELDS(CMapMesh)
     PROP(CUtlString, "Name", GetNodeName, SetNodeName, .label = "Name", .notStored = true,
@@ -261,5 +260,6 @@ private:
     void UpdateTextures(const CPolygonMeshChangeScope& change);
     template <class Move> void MoveNode(bool keepTextures, const Move& move);
 
+    std::unique_ptr<const CStoredMeshLight> m_pStoredLight; // while the mesh is changed; else null
     enum class NodeMove : uint8_t { None, TexturesStayOnFaces, TexturesStayInWorld } m_Move = NodeMove::None;
 };

@@ -8,6 +8,7 @@
 #include "mapdoc/mesh/meshpositions.h"
 #include "mapdoc/mesh/meshsubdivision.h"
 #include "mapdoc/mesh/meshtexturing.h"
+#include "mapdoc/mesh/storedlight.h"
 #include "mapdoc/transformoperation.h"
 #include "polygonmesh/texcoords.h"
 
@@ -167,6 +168,7 @@ static CUtlVector<Vector2D> GetMaterialTextureSizes(const CTolmerPolyMesh& mesh)
 void CMapMesh::OnMeshBeginChange(CPolygonMeshChangeScope&) {
     MarkModified();
     ForgetMeshState();
+    if (GetMapDoc() && m_Move == NodeMove::None) m_pStoredLight = std::make_unique<CStoredMeshLight>(*this);
     if (!m_Mesh.AreTextureAxesDirty()) return;
     ApplyMaterialOfEntity();
     const CUtlVector<Vector2D> sizes = GetMaterialTextureSizes(m_Mesh);
@@ -215,6 +217,7 @@ void CMapMesh::OnMeshChangeComplete(CPolygonMeshChangeScope& change) {
         if (change.GetChangeFlags() & MESH_CHANGES_CLASS8) RefreshMaterialHideFlags();
     }
     ForgetMeshState();
+    if (const auto light = std::move(m_pStoredLight)) light->Follow(*this, change);
     OnNodeChanged(MAPNODE_CHANGED);
     if (const CMapDoc* document = GetMapDoc()) document->FireEvent(kMapNodeDescriptionChanged, this);
 }

@@ -104,6 +104,12 @@ void CDmeNodeInstanceData::SetLighting(const VertexLighting_t& lighting) {
     m_Normals.CopyArray(lighting.normals);
 }
 
+void CDmeNodeInstanceData::OnAttributeChanged(CDmAttribute*) {
+    for (const CDmAttribute& attribute : g_pDataModel->GetReferringAttributes(GetHandle()))
+        if (const auto* root = ElementCast<CMapRootElement>(attribute.GetOwner()); root && root->GetMapDoc())
+            root->GetMapDoc()->QueueStoredLight();
+}
+
 VertexLighting_t CDmeNodeInstanceData::GetLighting() const {
     constexpr float kScale = 1 / 255.0f;
     VertexLighting_t lighting;

@@ -80,11 +80,12 @@ struct VertexLighting_t {
 class CDmeNodeInstanceData : public CDmElement {
 public:
     FIELDS(CDmeNodeInstanceData)
-    FIELD(CDmMemberArray<Color>, m_Colors, {}, .key = "vertexLightingData")
+    FIELD(CDmMemberArray<Color>, m_Colors, {}, .key = "vertexLightingData", .elementFlags = DMATTRIBUTE_NOTIFY)
     FIELD(CDmMemberArray<Vector>, m_Positions, {}, .key = "vertexLightingPositions")
     FIELD(CDmMemberArray<Vector>, m_Normals, {}, .key = "vertexLightingNormals")
     END_FIELDS
 
     void SetLighting(const VertexLighting_t& lighting);
     VertexLighting_t GetLighting() const;
+    void OnAttributeChanged(CDmAttribute* attribute) override; // the map shows it
 };

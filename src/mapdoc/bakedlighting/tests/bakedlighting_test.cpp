@@ -11,6 +11,7 @@
 #include "mapdoc/mesh/tests/testmaterials.h"
 #include "mapdoc/overlays/staticoverlay.h"
 #include "mapdoc/snapshots/meshsnapshot.h"
+#include "polygonmesh/edits.h"
 #include "polygonmesh/subdivision.h"
 #include "standin_render/renderer.h"
 #include "toolrender/rendercontext.h"
@@ -143,6 +144,77 @@ TEST_F(MapNodesTest, ShowingStoredLightIsNoEdit) {
     m_Map.QueueStoredLight();
     m_Map.FrameUpdate();
     EXPECT_EQ(g_pDataModel->GetUndoRecordCount(), steps);
+    g_pDataModel->PushUndo("Test");
+}
+
+// The brightness grows along x, also between the corners that were baked.
+TEST_F(MapNodesTest, StoredLightStaysAtItsCorners) {
+    auto* mesh = Make<CMapMesh>("mesh");
+    FillMesh(*mesh, 3);
+    CMapRootElement* root = m_Map.GetRootElement();
+    const auto getPlaces = [](CMapMesh& node) {
+        return CBakedLightingTarget(&node).GetVertexPositionsAndNormals().positions;
+    };
+    VertexLighting_t light;
+    for (const Vector& place : getPlaces(*mesh)) light.colors.push_back({(place.x + 8) / 16, 1, 1, 1});
+    auto* stored = g_pDataModel->CreateElement<CDmeNodeInstanceData>(FormatFullIDPath({mesh, {}}), root->GetFileId());
+    stored->SetLighting(light);
+    root->m_NodeInstanceData.AddToTail(stored->GetHandle());
+    m_Map.QueueStoredLight();
+    g_pDataModel->PopUndo();
+    float direction = 1;
+    const auto check = [&](const char* what) {
+        SCOPED_TRACE(what);
+        m_Map.FrameUpdate();
+        ASSERT_TRUE(m_Map.SaveMapFile("maps/lit.kmap"));
+        CMapDoc loaded;
+        ASSERT_TRUE(loaded.LoadMapFile("maps/lit.kmap"));
+        for (CMapDoc* map : {&m_Map, &loaded}) {
+            auto* same = static_cast<CMapMesh*>(map->GetWorld()->FindNodeByReferenceID(mesh->m_nReferenceID));
+            const auto* data =
+                ElementCast<CDmeNodeInstanceData>(map->GetRootElement()->m_NodeInstanceData.GetElement(0));
+            const CUtlVector<Vector> places = getPlaces(*same);
+            ASSERT_EQ(data->m_Colors.Count(), places.Count());
+            for (int i = 0; i < places.Count(); ++i)
+                EXPECT_NEAR(data->m_Colors[i].r / 255.0f, (places[i].x * direction + 8) / 16, 0.01f) << i;
+            const auto id = GetExtraAttributeStreamId(same->GetPolyMesh(), ExtraMeshStream::PerVertexLighting);
+            ASSERT_TRUE(same->FindInstanceData({}));
+            const auto* shown = same->FindInstanceData({})->cornerStreams.FindStream(id, 0);
+            ASSERT_TRUE(shown);
+            const HalfEdgeHandle_t corner = *same->GetPolyMesh().Loop(same->GetPolyMesh().GetAllFaces()[0]).begin();
+            const int first = same->GetPolyMesh().GetFaceVertexDataIndex(corner);
+            EXPECT_FLOAT_EQ(std::bit_cast<float>(shown->values[size_t(first) * 4]), data->m_Colors[0].r / 255.0f);
+        }
+    };
+    CPolygonMesh& poly = mesh->GetPolyMesh();
+    const std::pair<const char*, std::function<void()>> edits[] = {
+        {"deleted face", [&] { RemoveFace(poly, poly.GetAllFaces()[1], true); }},
+        {"split edge",
+         [&] {
+             const auto [a, b] = poly.GetEdgeVertices(*poly.Loop(poly.GetAllFaces()[2]).begin());
+             AddVertexToEdge(poly, a, b, 0.25f);
+         }},
+        {"mirrored",
+         [&] {
+             mesh->Mirror({1, 0, 0}, 0);
+         }},
+    };
+    check("baked");
+    for (const auto& [what, edit] : edits) {
+        {
+            const CUndoScope undo(what);
+            edit();
+        }
+        const bool isMirrored = what == TextView("mirrored");
+        direction = isMirrored ? -1 : 1;
+        check(what);
+        g_pDataModel->Undo();
+        direction = 1;
+        check("undone");
+        g_pDataModel->Redo();
+        direction = isMirrored ? -1 : 1;
+        check("redone");
+    }
     g_pDataModel->PushUndo("Test");
 }
 
