@@ -445,6 +445,23 @@ public:
         for (const MapEntityRenaming_t& renaming : m_Renamings) found = renaming.Follow(found.c_str());
         return found;
     }
+    // The same for what a connection leads to: those that a pattern doesn't mean any longer are named one by one.
+    std::vector<CUtlString> FindTargets(const CUtlString& name) const {
+        if (name.find('*') == CUtlString::npos) return {Find(name)};
+        const CUtlString pattern = WithPrefix(m_Prefix.c_str(), name);
+        std::vector<CUtlString> targets;
+        bool isMeant = false;
+        for (const char* own : m_Own) {
+            if (K_CompareNameWithWildcards(name, own) != 0) continue;
+            const CUtlString found = Find(own);
+            if (K_CompareNameWithWildcards(pattern, found) == 0)
+                isMeant = true;
+            else if (!std::ranges::count(targets, found))
+                targets.push_back(found);
+        }
+        if (isMeant || targets.empty()) targets.push_back(pattern);
+        return targets;
+    }
     // The same for a text that may mean something outside, or no entity at all.
     CUtlString FindIfInside(const CUtlString& name) const {
         const auto isIt = [&](const char* own) { return K_CompareNameWithWildcards(name, own) == 0; };
@@ -456,6 +473,36 @@ private:
     std::vector<const char*> m_Own;
     std::vector<MapEntityRenaming_t> m_Renamings;
 };
+
+using Renamed_t = std::vector<std::pair<CUtlString, CUtlString>>; // from, to
+
+// "room_*" can't follow several rooms that get names of their own. So it names these one by one before they do.
+static void NameTargetsApart(std::span<CMapNode* const> nodes, const Renamed_t& renamed) {
+    std::vector<const char*> names;
+    for (CMapNode* node : nodes)
+        if (const auto* named = ElementCast<CMapEntityIONode>(node)) named->CollectTargetNames(names);
+    for (CMapNode* node : nodes) {
+        auto* sender = ElementCast<CMapEntityIONode>(node);
+        if (!sender) continue;
+        for (const CDmeConnectionData* connection : sender->GetConnections()) {
+            MapEntityConnection_t direct = connection->Get();
+            const CUtlString pattern = direct.targetName;
+            if (pattern.find('*') == CUtlString::npos) continue;
+            const auto means = [&](const CUtlString& name) { return K_CompareNameWithWildcards(pattern, name) == 0; };
+            const auto goes = [&](const auto& pair) { return means(pair.first) && !means(pair.second); };
+            const auto stays = [&](const char* name) {
+                const auto isIt = [&](const auto& pair) { return goes(pair) && !K_stricmp_fast(pair.first, name); };
+                return means(name) && std::ranges::none_of(renamed, isIt);
+            };
+            if (std::ranges::none_of(renamed, goes)) continue;
+            if (std::ranges::none_of(names, stays)) sender->RemoveConnection(connection);
+            for (const auto& pair : renamed) {
+                direct.targetName = pair.first;
+                if (goes(pair) && !sender->FindConnection(direct)) sender->AddConnection(direct);
+            }
+        }
+    }
+}
 
 // What they name is in the map around the prefab. Only a choice is made where the prefab's map is edited, and may name
 // something there.
@@ -474,6 +521,15 @@ void CMapPrefab::ApplyOverridesTo(const CMapNode& group, CNamesInGroup& names) c
         names.AddRenaming(std::move(renaming));
     };
     const CMapVariableSet& variables = *GetTargetRoot()->m_Variables;
+    Renamed_t renamed;
+    for (const auto& [variable, value, isChosen] :
+         variables.FindOverrides(m_VariableOverrideNames, m_VariableOverrideValues))
+        for (CMapNode* node : nodes)
+            for (const CUtlSymbolLarge key : node->GetBoundKeys(variable.String()))
+                if (CUtlString old;
+                    node->IsEntityNameKey(key.String()) && *value.String() && node->GetPropertyValue(key.String(), old))
+                    renamed.emplace_back(old, value.String());
+    NameTargetsApart(nodes, renamed);
     for (const bool areNames : {true, false}) // in this order, so that what names something outside doesn't follow them
         for (const auto& [variable, value, isChosen] :
              variables.FindOverrides(m_VariableOverrideNames, m_VariableOverrideValues)) {
@@ -538,12 +594,16 @@ void CMapPrefab::ConnectContentDirectly(const CMapNode& group, const CNamesInGro
                 for (const CDmeConnectionData* next : relay.GetConnections()) {
                     if (isCircle || !isSame(next->m_OutputName.Get().String())) continue;
                     MapEntityConnection_t second = next->Get();
+                    std::vector<CUtlString> targets{second.targetName};
                     if (leadsInside) {
-                        second.targetName = names.Find(second.targetName);
+                        targets = names.FindTargets(second.targetName);
                         second.overrideParam = names.FindIfInside(second.overrideParam);
                     }
-                    if (CDmeConnectionData* joined = connect(JoinConnections(connection, second)))
-                        steps.push_back({joined, leadsInside, inputs});
+                    for (const CUtlString& target : targets) {
+                        second.targetName = target;
+                        if (CDmeConnectionData* joined = connect(JoinConnections(connection, second)))
+                            steps.push_back({joined, leadsInside, inputs});
+                    }
                 }
             };
             follow(content);

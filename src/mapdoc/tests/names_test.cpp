@@ -108,7 +108,7 @@ TEST_F(NamesTest, PatternsStayWhileTheyMeanOthers) {
     EXPECT_EQ(describe(), "candl* candl*") << "nobody else is meant from now on";
 }
 
-TEST_F(NamesTest, PatternsInAPrefabFollowTheLastOneThatItRenames) {
+TEST_F(NamesTest, PatternsInAPrefabReachAllThatItRenames) {
     {
         CMapDoc hall;
         const CDisableUndo disableUndo;
@@ -119,6 +119,8 @@ TEST_F(NamesTest, PatternsInAPrefabFollowTheLastOneThatItRenames) {
         }
         hall.GetWorld()->AddRelayPlug("light");
         hall.GetWorld()->AddConnection({.outputName = "light", .targetName = "room_*", .inputName = "TurnOn"});
+        MakeLamp(hall, "switch")
+            ->AddConnection({.outputName = "OnTurnedOn", .targetName = "room_*", .inputName = "TurnOn"});
         ASSERT_TRUE(hall.SaveMapFile());
     }
     const CUndoScope undo("Test");
@@ -129,9 +131,14 @@ TEST_F(NamesTest, PatternsInAPrefabFollowTheLastOneThatItRenames) {
     prefab->SetTargetName("hall");
     prefab->SetVariableOverride("room_1", "north");
     prefab->SetVariableOverride("room_2", "south");
-    ASSERT_TRUE(prefab->CollapseToGroup());
-    ASSERT_EQ(button->GetConnections().size(), 1u);
-    EXPECT_STREQ(button->GetConnections()[0]->m_TargetName.Get().String(), "south*");
+    const CMapNode* group = prefab->CollapseToGroup();
+    ASSERT_TRUE(group);
+    for (const CMapGameDataNode* sender : {button, group->GetAllChildrenOfType<CMapGameDataNode>()[0]}) {
+        std::set<std::string> targets;
+        for (const CDmeConnectionData* connection : sender->GetConnections())
+            targets.insert(connection->m_TargetName.Get().String());
+        EXPECT_EQ(targets, (std::set<std::string>{"north", "south"})) << sender->GetTargetName();
+    }
 }
 
 // A property that is bound takes its variable's value again each time.
