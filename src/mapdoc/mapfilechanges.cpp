@@ -70,8 +70,8 @@ bool CMapFileManager::MoveFile(MapFile& file, const std::string& fullPath, SameF
     const bool mayBeNewer = test == SameFile::ByNodes && file.changes != file.savedChanges; // else it is what counts
     if ((time != file.time && !mayBeNewer) || !SharesNodes(fullPath, *file.holders[0].root)) return false;
     GetMapEvents().Fire(kMapFileClosed, file.path.c_str());
+    g_pDataModel->SetFileName(g_pDataModel->FindFileId(file.path), fullPath);
     file.path = fullPath;
-    KeepFileKnown(fullPath);
     GetMapEvents().Fire(kMapFileOpened, fullPath.c_str());
     for (const Holder& holder : file.holders) holder.reference->SetFileName(fullPath.c_str());
     return true;

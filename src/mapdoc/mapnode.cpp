@@ -3,6 +3,7 @@
 #include "mapdoc/afterundo.h"
 #include "mapdoc/dirtyplaces.h"
 #include "mapdoc/editoroptions.h"
+#include "mapdoc/gamedata/ownkeys.h"
 #include "mapdoc/instances/instance.h"
 #include "mapdoc/mapdoc.h"
 #include "mapdoc/memberattributes.h"
@@ -94,7 +95,7 @@ void CMapNodeState::Restore() const {
         }
     for (const auto& [handle, key, value] : m_PositionKeys)
         if (auto* entity = g_pDataModel->GetElement<CMapGameDataNode>(handle))
-            entity->SetKeyValue(key.c_str(), value.c_str());
+            SetOwnKey(*entity, key.c_str(), value.c_str());
 }
 
 // What isn't an element attribute. The data model records the rest by itself.

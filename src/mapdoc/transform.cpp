@@ -1,4 +1,5 @@
 #include "mapdoc/gamedata/gamedatanode.h"
+#include "mapdoc/gamedata/ownkeys.h"
 #include "mapdoc/mapdoc.h"
 #include "mapdoc/transformoperation.h"
 #include "mathlib/geometry.h"
@@ -110,7 +111,7 @@ void CMapNode::Mirror(const Vector& normal, float distance) {
     auto* entity = ElementCast<CMapGameDataNode>(this);
     const auto places = entity ? entity->GetPositionKeys() : std::vector<std::pair<CUtlString, CUtlString>>();
     DoTransform(KMatrixFrom3x4(move), false);
-    for (const auto& [key, value] : places) entity->SetKeyValue(key.c_str(), value.c_str());
+    for (const auto& [key, value] : places) SetOwnKey(*entity, key.c_str(), value.c_str());
     if (!places.empty()) entity->TransformPositionKeys(mirror);
     OnNodeChanged(MAPNODE_TRANSFORMED);
 }

@@ -6,6 +6,8 @@
 
 #include "mapdoc/entities/entity.h"
 
+#include "mapdoc/gamedata/infonodes.h"
+#include "mapdoc/gamedata/ownkeys.h"
 #include "mapdoc/mapdoc.h"
 
 static constexpr struct {
@@ -25,11 +27,6 @@ static const auto* FindPathClass(const char* gameClass) {
     return found == std::end(kPathClasses) ? nullptr : found;
 }
 
-static bool IsInfoNode(const CMapEntity& entity) {
-    return StartsWithNoCase(entity.GetGameClassName(), "info_node") &&
-           K_stricmp_fast(entity.GetGameClassName(), "info_node_link") != 0;
-}
-
 // --- Copies ---------------------------------------------------------------------------------------------
 
 static void LinkCopy(const CMapEntity& source, CMapEntity& copy) {
@@ -39,12 +36,12 @@ static void LinkCopy(const CMapEntity& source, CMapEntity& copy) {
     const CUtlString sourceName = source.GetTargetName();
     const CUtlString name = world->MakeUniqueEntityName(sourceName.IsEmpty() ? "path" : sourceName.c_str());
     copy.SetTargetName(name.c_str());
-    if (path->copyNamesSource) return copy.SetKeyValue(path->linkKey, sourceName.c_str());
+    if (path->copyNamesSource) return SetOwnKey(copy, path->linkKey, sourceName.c_str());
     if (const char* next = source.GetKeyValue(path->linkKey)) {
         const bool leadsBack = !K_stricmp_fast(next, name) || !K_stricmp_fast(next, sourceName);
-        copy.SetKeyValue(path->linkKey, leadsBack ? "" : CUtlString(next).c_str());
+        SetOwnKey(copy, path->linkKey, leadsBack ? "" : CUtlString(next).c_str());
     }
-    const_cast<CMapEntity&>(source).SetKeyValue(path->linkKey, name.c_str());
+    SetOwnKey(const_cast<CMapEntity&>(source), path->linkKey, name.c_str());
 }
 
 // The copy's number. It gets one now when it still has that of the source, as nodes are copied in no certain order.
@@ -52,7 +49,7 @@ static int RenumberCopy(const CMapEntity& source, CMapEntity& copy) {
     CMapWorld* world = copy.GetOwningWorld();
     const int old = source.GetKeyValueInt("nodeid");
     while (world && copy.GetKeyValueInt("nodeid") == old) // another map may have come to the same number
-        copy.SetKeyValueInt("nodeid", world->TakeNextEntityNodeID());
+        SetOwnKey(copy, "nodeid", std::to_string(world->TakeNextEntityNodeID()).c_str());
     return copy.GetKeyValueInt("nodeid");
 }
 
@@ -78,11 +75,13 @@ void CMapEntity::RemapReferences(const CloneMap& clones, bool dropOthers) {
         };
         const auto found = std::ranges::find_if(clones, leadsTo);
         if (found != clones.end())
-            SetKeyValueInt(
-                key,
-                RenumberCopy(static_cast<const CMapEntity&>(*found->first), static_cast<CMapEntity&>(*found->second)));
+            SetOwnKey(*this,
+                      key,
+                      std::to_string(RenumberCopy(static_cast<const CMapEntity&>(*found->first),
+                                                  static_cast<CMapEntity&>(*found->second)))
+                          .c_str());
         else if (dropOthers)
-            SetKeyValueInt(key, -1);
+            SetOwnKey(*this, key, "-1");
     }
 }
 
@@ -94,7 +93,8 @@ void CMapEntity::OnAddedToWorld(CMapWorld* world) {
 }
 
 void CMapEntity::TakeNodeID(CMapWorld& world) {
-    if (IsInfoNode(*this) && GetKeyValueInt("nodeid") <= 0) SetKeyValueInt("nodeid", world.TakeNextEntityNodeID());
+    if (IsInfoNode(*this) && GetKeyValueInt("nodeid") <= 0)
+        SetOwnKey(*this, "nodeid", std::to_string(world.TakeNextEntityNodeID()).c_str());
 }
 
 void CMapEntity::CloseGapInPath(CMapWorld& world) {
@@ -105,5 +105,5 @@ void CMapEntity::CloseGapInPath(CMapWorld& world) {
     const auto before = world.FindEntitiesByKeyValue(path->linkKey, name.c_str());
     const auto after = world.FindEntitiesByKeyValue("targetname", next.c_str());
     if (!before.empty() && !after.empty() && before[0] != after[0] && before[0] != this)
-        before[0]->SetKeyValue(path->linkKey, next.c_str());
+        SetOwnKey(*before[0], path->linkKey, next.c_str());
 }

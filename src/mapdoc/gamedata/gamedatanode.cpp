@@ -8,6 +8,7 @@
 #include "iface/globals.h"
 #include "mapdoc/editoroptions.h"
 #include "mapdoc/gamedata/entitykeys.h"
+#include "mapdoc/gamedata/ownkeys.h"
 #include "mapdoc/kv3elements.h"
 #include "mapdoc/mapassetclasses.h"
 #include "mapdoc/mapdoc.h"
@@ -189,7 +190,9 @@ void CMapGameDataNode::SetGameClassName(const char* name, bool fixKeys) {
     };
     const CFGDVariable *oldFlags = findFlags(oldClass), *newFlags = findFlags(m_pClass);
     if (oldFlags && newFlags && GetKeyValue("spawnflags"))
-        SetKeyValueInt("spawnflags", TransferFlags(GetKeyValueInt("spawnflags"), *oldFlags, *newFlags));
+        SetOwnKey(*this,
+                  "spawnflags",
+                  std::to_string(TransferFlags(GetKeyValueInt("spawnflags"), *oldFlags, *newFlags)).c_str());
     if (fixKeys) keys.RemoveCaseDuplicates(m_pClass);
     if (!m_pClass) return;
 
@@ -200,7 +203,7 @@ void CMapGameDataNode::SetGameClassName(const char* name, bool fixKeys) {
             // An entity of a file stands as it was saved.
             if (!fixKeys && GetAngles() == QAngle()) SetOwnProperty("angles", variable->GetDefaultValueText().c_str());
         } else if (!isNamed("origin") && !isNamed("scales") && !GetKeyValue(key)) {
-            SetKeyValue(key, variable->GetDefaultValueText().c_str());
+            SetOwnKey(*this, key, variable->GetDefaultValueText().c_str());
         }
     }
 }
@@ -338,7 +341,18 @@ static void RemoveNumber(CEditGameClassProps& keys, const char* key) {
             return keys.RemoveAttributeByPtr(a);
 }
 
+static bool s_bIsOwn = false; // what is set next
+
+void SetOwnKey(CMapGameDataNode& entity, const char* key, const char* value) {
+    s_bIsOwn = true;
+    entity.SetKeyValue(key, value);
+}
+
 void CMapGameDataNode::SetKeyValue(const char* key, const char* value) {
+    const bool isEdit = !std::exchange(s_bIsOwn, false) && !IsLoading() && GetMapDoc() && !CNoMapEdits::Exist();
+    // Names get prefixes, too. What a user does with them goes through CMapWorld::RenameEntity.
+    if (isEdit && GetBoundVariable(key) && K_stricmp_fast(key, "targetname") != 0)
+        return void(SetPropertyValue(key, value ? value : ""));
     CEditGameClassProps* keys = m_EntityProperties;
     if (!keys || !*key) return;
     const CUtlString text = value ? value : "", oldText = GetKeyValue(key) ? GetKeyValue(key) : "";

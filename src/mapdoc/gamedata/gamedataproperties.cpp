@@ -2,6 +2,7 @@
 
 #include "fgdlib/kv3attribute.h"
 #include "mapdoc/gamedata/gamedatanode.h"
+#include "mapdoc/gamedata/ownkeys.h"
 #include "mapdoc/mapassetclasses.h"
 #include "mapdoc/mapworld.h"
 #include "mapdoc/properties.h"
@@ -99,7 +100,7 @@ bool CMapGameDataNode::StoreProperty(const char* name, const char* value) {
     if (part.flag)
         SetKeyFlags(part.variable->m_Name.c_str(), uint32_t(part.flag->value), IsOn(value));
     else if (!part.variable)
-        SetKeyValue(name, value);
+        SetOwnKey(*this, name, value);
     else if (part.tag != kAddTag)
         SetKeyTag(part.variable->m_Name.c_str(), part.tag.c_str(), IsOn(value));
     return true;

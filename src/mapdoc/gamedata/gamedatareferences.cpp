@@ -3,6 +3,8 @@
 
 #include "mapdoc/editoroptions.h"
 #include "mapdoc/gamedata/gamedatanode.h"
+#include "mapdoc/gamedata/infonodes.h"
+#include "mapdoc/gamedata/ownkeys.h"
 #include "mapdoc/gamedata/scriptkeys.h"
 #include "mapdoc/mapdoc.h"
 #include "mapdoc/resources.h"
@@ -14,7 +16,8 @@ template <class Visit> void CMapGameDataNode::ForEachKey(const Visit& visit) {
     for (const CFGDVariable* variable : m_pClass->m_Variables) {
         const char* value = GetKeyValue(variable->m_Name.c_str());
         CUtlString text = value ? value : "";
-        if (!text.IsEmpty() && visit(variable->m_Type.type, text)) SetKeyValue(variable->m_Name.c_str(), text.c_str());
+        if (!text.IsEmpty() && visit(variable->m_Type.type, text))
+            SetOwnKey(*this, variable->m_Name.c_str(), text.c_str());
     }
 }
 
@@ -104,6 +107,11 @@ bool RemapNodeIDs(FGDType type, CUtlString& text, const CMapNode::CloneMap& clon
     return text != changed;
 }
 
+bool IsInfoNode(const CMapGameDataNode& entity) {
+    return StartsWithNoCase(entity.GetGameClassName(), "info_node") &&
+           K_stricmp_fast(entity.GetGameClassName(), "info_node_link") != 0;
+}
+
 void CMapGameDataNode::RemapReferences(const CloneMap& clones, bool dropOthers) {
     const auto remap = [&](FGDType type, CUtlString& text) { return RemapNodeIDs(type, text, clones, dropOthers); };
     const auto isNodeID = [](const CFGDVariable* variable) {
@@ -162,7 +170,7 @@ void CMapGameDataNode::ProcessResources(IMapResourceReplacementTable& table) {
         if (m_pClass && m_pClass->FindVariable(key)) continue;
         CUtlString text = value;
         if (processText(m_pClass ? MAPRESOURCE_NOT_NEEDED : MAPRESOURCE_USED, text))
-            SetKeyValue(CUtlString(key).c_str(), text.c_str());
+            SetOwnKey(*this, CUtlString(key).c_str(), text.c_str());
     }
 }
 

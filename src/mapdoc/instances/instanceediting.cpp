@@ -1,5 +1,6 @@
 // Instances follow the user: they are moved, opened, and taken apart.
 
+#include "mapdoc/gamedata/ownkeys.h"
 #include "mapdoc/instances/editscopes.h"
 #include "mapdoc/transformoperation.h"
 
@@ -56,8 +57,8 @@ static void TintNode(CMapNode& node, const Color& tint) {
     const CUtlString text = CUtlString::CreateFormatted("%d %d %d", color.r, color.g, color.b);
     const std::string alpha = std::to_string(color.a);
     if (auto* entity = ElementCast<CMapGameDataNode>(&node)) {
-        entity->SetKeyValue("rendercolor", text.c_str());
-        if (color.a != old.a) entity->SetKeyValue("renderamt", alpha.c_str());
+        SetOwnKey(*entity, "rendercolor", text.c_str());
+        if (color.a != old.a) SetOwnKey(*entity, "renderamt", alpha.c_str());
         return;
     }
     CUtlString apart; // some have their alpha there

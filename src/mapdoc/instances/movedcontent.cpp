@@ -1,6 +1,7 @@
 #include "mapdoc/instances/movedcontent.h"
 
 #include "mapdoc/gamedata/gamedatanode.h"
+#include "mapdoc/gamedata/ownkeys.h"
 #include "mapdoc/memberattributes.h"
 
 CMovedContent::CMovedContent(const CMapNode& content)
@@ -53,7 +54,7 @@ void CMovedContent::Restore(const AllNumbers& numbers) {
             next += vector.size();
         });
         for (const auto& [key, value] : known.keys)
-            static_cast<CMapGameDataNode*>(node)->SetKeyValue(key.c_str(), value.c_str());
+            SetOwnKey(*static_cast<CMapGameDataNode*>(node), key.c_str(), value.c_str());
     }
 }
 

@@ -4,6 +4,7 @@
 #include "iface/globals.h"
 #include "mapdoc/buildrecords.h"
 #include "mapdoc/editoroptions.h"
+#include "mapdoc/gamedata/ownkeys.h"
 #include "mapdoc/instances/copylimit.h"
 #include "mapdoc/instances/editscopes.h"
 #include "mapdoc/instances/putnodes.h"
@@ -615,7 +616,7 @@ void CMapPrefab::ConnectContentDirectly(const CMapNode& group, const CNamesInGro
 
 // What doesn't count in the prefab doesn't count after it.
 static void ExcludeFromVis(CMapNode& node) {
-    if (auto* entity = ElementCast<CMapGameDataNode>(&node)) entity->SetKeyValue("visoccluder", "0");
+    if (auto* entity = ElementCast<CMapGameDataNode>(&node)) SetOwnKey(*entity, "visoccluder", "0");
     for (const char* property : {"Not a Vis Contributor", "visexclude"}) // of meshes, and of prefabs
         if (node.HasProperty(property)) node.SetOwnProperty(property, "1");
 }

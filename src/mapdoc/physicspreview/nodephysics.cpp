@@ -1,5 +1,6 @@
 #include "mapdoc/physicspreview/nodephysics.h"
 
+#include "mapdoc/boundplaces.h"
 #include "mapdoc/entitymodels/posedbones.h"
 #include "mapdoc/markers/physicspin.h"
 #include "mapdoc/paths/path.h"
@@ -73,7 +74,7 @@ bool CMapNodePhysics::CanFall() const {
     return node && m_Objects.size() == 1 && m_Objects[0]->CanFall(entity && CanPoseBones(*entity)) &&
            !ElementCast<CMapSmartProp>(node) && !ElementCast<CMapTerrainDetail>(node) &&
            (m_Path.empty() || m_Path.back()->IsOpen()) && node->IsInActiveEditScope() && !node->IsTransformLocked() &&
-           node->GetTransformState() == 0;
+           !IsPlaceFixed(*node) && node->GetTransformState() == 0;
 }
 
 void CMapNodePhysics::SetFalling(bool falls) {
@@ -107,6 +108,7 @@ void CMapNodePhysics::WriteBackToNode() {
     const std::vector<CMapPhysicsPin*> pins = GetPins();
     for (CMapPhysicsPin* pin : pins) pin->SetTransformsSuspended(true);
     node->SetOriginAndAngles(place.Position(), MatrixAngles(place));
+    EditVariablesOfPlaces({&node, 1});
     auto* entity = ElementCast<CMapGameDataNode>(node);
     if (entity && !pose.bones.empty() && CanPoseBones(*entity))
         SetPosedBones(*entity, m_Objects[0]->GetBonesToKeep(pose));

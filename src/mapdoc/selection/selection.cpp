@@ -2,6 +2,7 @@
 
 #include "datamodel/undoexchange.h"
 #include "mapdoc/afterundo.h"
+#include "mapdoc/boundplaces.h"
 #include "mapdoc/instances/editscopes.h"
 #include "mapdoc/mesh/meshpositions.h"
 #include "mapdoc/selection/selectionhandles.h"
@@ -386,8 +387,9 @@ void CSelection::Clear() {
 // --- Changing -------------------------------------------------------------------------------------------
 
 bool CSelection::CanTransform(int required) const {
-    return std::ranges::all_of(GetNodes(GetItems()), [required](const CMapNode* node) {
-        return !node->IsTransformLocked() && (node->GetTransformCapabilities() & required) == required;
+    return std::ranges::all_of(GetNodes(GetItems()), [required](CMapNode* node) {
+        return !node->IsTransformLocked() && (node->GetTransformCapabilities() & required) == required &&
+               !IsPlaceFixed(*node);
     });
 }
 
@@ -434,6 +436,7 @@ void CSelection::EndTransform(bool cancel) {
     }
     for (const DmElementHandle_t handle : std::exchange(m_TransformedNodes, {}))
         if (auto* node = g_pDataModel->GetElement<CMapNode>(handle)) node->EndTransform();
+    if (!cancel && m_bIsMoved) EditVariablesOfPlaces(GetNodes(GetItems()));
     GetActiveSelectionSet().RecomputeBounds();
     if (cancel) m_TransformStep->Abort();
     m_BeforeTransform.reset();
@@ -444,6 +447,7 @@ void CSelection::TransformEach(std::span<const matrix3x4_t> matrices) {
     if (GetItems().empty() || !CanTransform()) return;
     const CUndoScope undo("Transform");
     TransformEachItem(GetItems(), matrices);
+    EditVariablesOfPlaces(GetNodes(GetItems()));
     GetActiveSelectionSet().RecomputeBounds();
 }
 
@@ -455,6 +459,7 @@ void CSelection::SnapToGrid(float gridSize, const matrix3x4_t& gridToWorld) {
     const std::vector<CMapNode*> nodes = GetNodes(GetItems());
     const Vector pivot = set.GetPivot(), origin = nodes.empty() ? Vector() : nodes[0]->GetOrigin();
     Select(SnapItemsToGrid(GetItems(), gridSize, gridToWorld), SELECT_REPLACE);
+    EditVariablesOfPlaces(GetNodes(GetItems()));
     if (!nodes.empty()) set.FollowPivot(pivot + nodes[0]->GetOrigin() - origin);
     RecordForUndo(); // redo selects vertices that are there only once it has snapped them
 }

@@ -155,6 +155,12 @@ TEST_F(NamesTest, WhatIsTypedOverAVariableChangesThat) {
     g_pDataModel->Undo();
     EXPECT_STREQ(variables.GetVariableValue("size"), "3");
     EXPECT_STREQ(static_cast<CMapGameDataNode*>(handle)->GetKeyValue("radius"), "3");
+    {
+        const CUndoScope undo("Edit");
+        static_cast<CMapGameDataNode*>(handle)->SetKeyValueInt("radius", 8);
+    }
+    EXPECT_STREQ(variables.GetVariableValue("size"), "8");
+    g_pDataModel->Undo();
 
     const CUndoScope undo("Test");
     CMapPrefab& prefab = Place("hall", "gate");

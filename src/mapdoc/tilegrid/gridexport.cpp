@@ -3,6 +3,7 @@
 #include "basemap.h"
 #include "mapdoc/entities/entity.h"
 #include "mapdoc/gamedata/gameconfig.h"
+#include "mapdoc/gamedata/ownkeys.h"
 #include "mapdoc/groups/groups.h"
 #include "mapdoc/mapdoc.h"
 #include "mapdoc/mesh/materials.h"
@@ -81,7 +82,7 @@ static void ShareFadeOrigins(const TileGridLayer_t& layer, std::span<const Nodes
             const Vector origin = sum * (1 / float(members.size()));
             const CUtlString text =
                 CUtlString::CreateFormatted("%f %f %f", double(origin.x), double(origin.y), double(origin.z));
-            entity->SetKeyValue("fade_origin", text.c_str());
+            SetOwnKey(*entity, "fade_origin", text.c_str());
         }
     }
 }

@@ -203,6 +203,29 @@ TEST_F(DocumentSelectionTest, DraggingStartsFromTheSamePlaceEachTime) {
     EXPECT_EQ(m_Selection.GetActiveSelectionSet().GetPivot(), Vector(3, 0, 0));
 }
 
+TEST_F(DocumentSelectionTest, WhatIsDraggedTakesTheVariableOfItsPlaceAlong) {
+    CMapVariableSet& variables = *m_Map.GetRootElement()->m_Variables;
+    variables.AddVariable("place", "vector", "1 2 3");
+    CMapNode *lamp = m_Map.CreateNode<CMapNode>("lamp"), *switched = m_Map.CreateNode<CMapNode>("switch"),
+             *parent = m_Map.CreateNode<CMapGroup>("group");
+    for (CMapNode* node : {lamp, switched}) node->BindVariable("origin", "place");
+    parent->AddChild(lamp);
+    float x = 1;
+    for (CMapNode* dragged : {lamp, switched, parent}) {
+        m_Selection.Select(std::array{MapItem_t(*dragged), MapItem_t(*switched)}, SELECT_REPLACE);
+        m_Selection.BeginTransform();
+        for (const float move : {5.0f, 10.0f}) m_Selection.Transform({.move = {move, 0, 0}});
+        m_Selection.EndTransform();
+        x += 10;
+        EXPECT_EQ(lamp->GetOrigin(), Vector(x, 2, 3));
+        variables.ApplyAllVariables(*m_Map.GetWorld()); // as when the map is opened
+        for (const CMapNode* node : {lamp, switched}) EXPECT_EQ(node->GetOrigin(), Vector(x, 2, 3));
+    }
+    const CUtlSymbolLarge name = g_pDataModel->GetSymbol("place"), value = g_pDataModel->GetSymbol("5 5 5");
+    variables.ShowOverrides(*m_Map.GetWorld(), {&name, 1}, {&value, 1});
+    EXPECT_FALSE(m_Selection.CanTransform()) << "a prefab says where it is";
+}
+
 TEST_F(DocumentSelectionTest, WhatIsHiddenOrGoneIsNotSelected) {
     m_Selection.PickNode(m_Alone, SELECT_REPLACE);
     m_Selection.QuickHide();

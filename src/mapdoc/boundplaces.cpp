@@ -1,0 +1,32 @@
+#include "mapdoc/boundplaces.h"
+
+#include "mapdoc/gamedata/gamedatanode.h"
+
+// Calls `visit` for the node and all below it, until that answers true.
+template <class Visit> static bool VisitBoundPlaces(CMapNode& top, const Visit& visit) {
+    CUtlVector<CMapNode*> nodes = top.GetAllChildren(MAPWALK_SKIP_WORLDS);
+    nodes.push_back(&top);
+    for (CMapNode* node : nodes)
+        for (const CUtlSymbolLarge symbol : CUtlVector<CUtlSymbolLarge>(node->m_VariableTargetKeys.Get())) {
+            const char* key = symbol.String();
+            CFGDVariableType type;
+            const auto isNamed = [key](const char* name) { return !K_stricmp_fast(key, name); };
+            const bool isPlace = isNamed("origin") || isNamed("angles") || isNamed("scales") ||
+                                 (node->GetPropertyType(key, type) && IsPositionType(type.type));
+            if (isPlace && visit(*node, key)) return true;
+        }
+    return false;
+}
+
+bool IsPlaceFixed(CMapNode& node) {
+    return VisitBoundPlaces(node, [](CMapNode& bound, const char* key) { return bound.IsPropertyFixed(key); });
+}
+
+void EditVariablesOfPlaces(std::span<CMapNode* const> dragged) {
+    for (CMapNode* node : dragged)
+        VisitBoundPlaces(*node, [](CMapNode& bound, const char* key) {
+            CUtlString value;
+            if (bound.GetPropertyValue(key, value)) bound.SetPropertyValue(key, value.c_str());
+            return false;
+        });
+}
