@@ -1,7 +1,9 @@
 // Parents and children. Who is whose child is said by the attribute "children" alone, which files and undo change, too.
 
 #include "mapdoc/dirtyplaces.h"
+#include "mapdoc/draggednodes.h"
 #include "mapdoc/instances/instance.h"
+#include "mapdoc/instances/putnodes.h"
 #include "mapdoc/instances/storedplaces.h"
 #include "mapdoc/savedselection.h"
 #include "morv0/logging.h"
@@ -162,6 +164,8 @@ bool CMapNode::AddChild(CMapNode* child) {
     const CMapRootElement* oldRoot = root ? oldParent->GetRootElement() : nullptr;
     const CMapOwnValues ownValues(root); // which the node takes, so that undo knows what it had
     const std::vector<StoredPlace_t> stored = oldParent ? FindStoredPlaces(*child) : std::vector<StoredPlace_t>();
+    std::optional<CDraggedNodes> dragged;
+    if (root && oldParent->GetOwningWorld()) dragged.emplace(*child, *world);
     const auto views = root ? FindViews(*child) : std::vector<std::pair<DmElementHandle_t, std::vector<int>>>();
     if (oldParent) oldParent->m_Children.Remove(oldParent->m_Children.Find(child->GetHandle()));
     if (world && !child->m_bMoving) world->AssignIdentity(child);
@@ -176,6 +180,7 @@ bool CMapNode::AddChild(CMapNode* child) {
             if (const auto* source = g_pDataModel->GetElement<CMapNode>(views[i].first))
                 g_pDataModel->GetElement<CMapNode>(now[i].first)
                     ->TakeLookOfView(*source, views[i].second, now[i].second);
+        if (dragged) dragged->Follow();
     }
     MoveStoredPlaces(stored, *child);
     if (const CMapDoc* document = GetMapDoc(); document && oldParent) document->FireEvent(kMapNodeReparented, child);

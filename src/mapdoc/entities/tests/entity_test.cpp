@@ -284,6 +284,29 @@ TEST_F(EntityTest, CopiedLinksLeadToCopiedNodes) {
     }
 }
 
+TEST_F(EntityTest, DraggedLinksLeadToTheNodesThatAreDraggedAlong) {
+    for (const bool isLinkFirst : {false, true}) {
+        CMapEntity *from = Make("info_node"), *to = Make("info_node"), *link = Make("info_node_link");
+        link->SetKeyValue("from", from->GetKeyValue("nodeid"));
+        link->SetKeyValue("to", to->GetKeyValue("nodeid"));
+        CMapEntity *lamp = Make("light_lamp"), *next = Make("light_lamp");
+        lamp->SetKeyValueInt("nextlamp", next->m_nNodeID);
+        CMapDoc other; // with nodes of the same numbers
+        ASSERT_TRUE(other.NewMap("maps/other.kmap"));
+        for (int i = 0; i < 9; ++i) other.CreateNode<CMapEntity>("")->SetGameClassName("info_node");
+        for (CMapNode* node :
+             std::vector<CMapNode*>{isLinkFirst ? link : from, to, lamp, isLinkFirst ? from : link, next})
+            ASSERT_TRUE(other.GetWorld()->AddChild(node));
+        const auto find = [&](const char* key) {
+            const auto found = other.GetWorld()->FindEntitiesByKeyValue("nodeid", link->GetKeyValue(key));
+            return found.Count() == 1 ? found[0] : nullptr;
+        };
+        EXPECT_EQ(find("from"), from);
+        EXPECT_EQ(find("to"), to);
+        EXPECT_EQ(other.GetWorld()->FindNodeByID(lamp->GetKeyValueInt("nextlamp")), next);
+    }
+}
+
 TEST_F(EntityTest, LinksOfACollapsedPrefabLeadToItsNodes) {
     const CMapEntity *from = Make("info_node"), *to = Make("info_node");
     CMapEntity* link = Make("info_node_link");
