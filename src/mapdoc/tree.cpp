@@ -203,12 +203,17 @@ void CMapNode::OnAttributeArrayElementAdded(CDmAttribute* attribute, int first, 
     for (int i = first; i <= last; ++i)
         if (CMapNode* child = m_Children.GetElement(i))
             g_pDataModel->IsUnserializing() ? LinkRead(child) : Attach(child);
+        else
+            FollowLostNodes(*this);
 }
 
 void CMapNode::OnAttributeArrayElementRemoved(CDmAttribute* attribute, int first, int last) {
     if (m_bLoading || attribute != m_Children.GetAttribute()) return;
     for (int i = first; i <= last; ++i)
-        if (CMapNode* child = m_Children.GetElement(i)) Detach(child);
+        if (CMapNode* child = m_Children.GetElement(i))
+            Detach(child);
+        else
+            FollowLostNodes(*this);
 }
 
 // Saved selections keep nodes that are deleted, but don't show them.

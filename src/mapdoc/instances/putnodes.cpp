@@ -9,7 +9,8 @@ namespace {
 
 struct PutNode_t {
     DmElementHandle_t prefab, parent, node;
-    uint64_t id; // which copies keep
+    DmElementHandle_t first; // the node itself; later on, `node` may be a copy
+    uint64_t id;             // which copies keep
     bool isInside = true;
 };
 using PutNodePtr = std::shared_ptr<PutNode_t>;
@@ -18,6 +19,41 @@ using PutNodePtr = std::shared_ptr<PutNode_t>;
 std::vector<PutNodePtr>& GetMoved() {
     static auto& moved = *new std::vector<PutNodePtr>;
     return moved;
+}
+
+// A copy in place of a node that is lost, but that steps of undo still name as a child.
+struct StandIn_t {
+    DmElementHandle_t lost, parent; // whose child that is
+    CDmStrongRef copy;
+};
+std::vector<StandIn_t>& GetStandIns() {
+    static auto& standIns = *new std::vector<StandIn_t>;
+    return standIns;
+}
+
+// After the node's children have changed.
+void PutStandInsInPlace(CDmElement& element) {
+    auto& parent = static_cast<CMapNode&>(element);
+    std::erase_if(GetStandIns(), [](const StandIn_t& one) { return !g_pDataModel->GetElement(one.copy); });
+    for (StandIn_t& one : GetStandIns()) {
+        const bool isHere = parent.m_Children.Find(one.lost) >= 0, wasHere = one.parent == parent.GetHandle();
+        if (isHere == wasHere) continue;
+        one.parent = isHere ? parent.GetHandle() : DmElementHandle_t();
+        auto* copy = g_pDataModel->GetElement<CMapNode>(one.copy);
+        if (isHere)
+            parent.AddChild(copy);
+        else if (copy->GetParent())
+            copy->GetParent()->RemoveChild(copy);
+    }
+}
+
+// The copy goes on by itself, where it was.
+void ForgetStandIn(DmElementHandle_t lost, CMapNode& parent) {
+    const auto found = std::ranges::find(GetStandIns(), lost, &StandIn_t::lost);
+    if (found == GetStandIns().end()) return;
+    auto* copy = g_pDataModel->GetElement<CMapNode>(found->copy);
+    if (copy && !copy->GetParent()) parent.AddChild(copy);
+    GetStandIns().erase(found);
 }
 
 void MoveOut(CMapNode& node, CMapNode& parent, const CMapPrefab& prefab) {
@@ -32,6 +68,7 @@ void Follow(PutNode_t& put) {
     auto* prefab = g_pDataModel->GetElement<CMapPrefab>(put.prefab);
     auto* parent = g_pDataModel->GetElement<CMapNode>(put.parent);
     if (!prefab || !prefab->GetTargetRoot() || !parent || !parent->GetMapDoc()) return;
+    ForgetStandIn(put.first, *parent);
     auto* node = g_pDataModel->GetElement<CMapNode>(put.node);
     if (node && !node->GetMapDoc()) node = nullptr;
     const bool isOutside = node && node->GetOwningWorld() == parent->GetOwningWorld();
@@ -45,6 +82,8 @@ void Follow(PutNode_t& put) {
     } else {
         MoveOut(*inside, *parent, *prefab);
         put.node = inside->GetHandle();
+        const bool isNamed = parent->m_Children.Find(put.first) >= 0;
+        GetStandIns().push_back({put.first, isNamed ? put.parent : DmElementHandle_t(), CDmStrongRef(put.node)});
     }
     map.MarkDocumentModified();
     g_pMapFileManager->PushReferenceChanges(*map.GetHolder());
@@ -55,7 +94,7 @@ void Follow(PutNode_t& put) {
 void RecordPutNode(CMapPrefab& prefab, const CMapNode& parent, const CMapNode& node) {
     if (!g_pDataModel->IsUndoEnabled()) return;
     const auto put = std::make_shared<PutNode_t>(
-        PutNode_t{prefab.GetHandle(), parent.GetHandle(), node.GetHandle(), node.m_nReferenceID});
+        PutNode_t{prefab.GetHandle(), parent.GetHandle(), node.GetHandle(), node.GetHandle(), node.m_nReferenceID});
     g_pDataModel->AddUndoElement(std::make_unique<CUndoExchange>("CUndoPutNode", [put] {
         put->isInside = !put->isInside;
         GetMoved().push_back(put);
@@ -64,4 +103,8 @@ void RecordPutNode(CMapPrefab& prefab, const CMapNode& parent, const CMapNode& n
                 for (const PutNodePtr& moved : std::exchange(GetMoved(), {})) Follow(*moved);
             });
     }));
+}
+
+void FollowLostNodes(const CMapNode& parent) {
+    if (!GetStandIns().empty()) CallAfterUndo(parent, &PutStandInsInPlace);
 }

@@ -1,9 +1,12 @@
 #pragma once
 // Nodes that were put into a closed prefab. Undo brings the node itself back as long as the prefab's map has it. A
-// newer version of that map, which was edited in another document, has a copy: then undo moves that.
+// newer version of that map, which was edited in another document, has a copy: then undo moves that, and the copy
+// stands in for the node from then on, also when its creation is undone.
 
 class CMapNode;
 class CMapPrefab;
 
 // In the step that has moved the node out of `parent`.
 void RecordPutNode(CMapPrefab& prefab, const CMapNode& parent, const CMapNode& node);
+// While a step is undone, the parent has got or lost a child that is there no longer.
+void FollowLostNodes(const CMapNode& parent);

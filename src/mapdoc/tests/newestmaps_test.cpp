@@ -356,6 +356,32 @@ TEST_F(NewestMapsTest, WhatWasPutIntoAPrefabComesBackAlsoOutOfANewerMap) {
     }
 }
 
+TEST_F(NewestMapsTest, WhatComesBackOutOfANewerMapGoesWithItsCreation) {
+    CMapDoc town(0, &m_Host), room(0, &m_Host);
+    ASSERT_TRUE(town.NewMap("maps/town.kmap") && room.LoadMapFile("maps/room.kmap"));
+    CMapPrefab* prefab = nullptr;
+    CMapNode* chair = nullptr;
+    town.Activate();
+    Do([&] { prefab = &Place(town, "maps/room.kmap"); });
+    Do([&] { chair = town.CreateNode<CMapNode>("chair"); });
+    Do([&] { ASSERT_TRUE(prefab->AddChild(chair)); });
+    const auto count = [](const CMapWorld& world) {
+        return std::ranges::count_if(
+            world.GetChildNodes(), [](const CMapNode* node) { return TextView(node->GetName()).starts_with("chair"); });
+    };
+    for (int i = 0; i < 3; ++i) {
+        room.Activate();
+        MoveOwnLamp(room, float(i + 2));
+        town.Activate();
+        const std::pair<int, int> wanted[] = {{0, 0}, {1, 0}, {0, 1}}; // in the town, in the room
+        for (const int state : {1, 0, 1, 2, 1, 0, 1, 2}) {
+            static int s_nState = 2;
+            std::exchange(s_nState, state) > state ? g_pDataModel->Undo() : g_pDataModel->Redo();
+            EXPECT_EQ(std::pair(int(count(*town.GetWorld())), int(count(*prefab->GetTargetWorld()))), wanted[state]);
+        }
+    }
+}
+
 TEST_F(NewestMapsTest, NothingIsPutInPlaceOfAMissingMap) {
     {
         CMapDoc error;
