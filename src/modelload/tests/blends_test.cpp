@@ -237,7 +237,8 @@ TEST_F(BlendsTest, MoveAScaledAndMirroredModelAsBefore) {
     ASSERT_TRUE(plain);
     for (int mirrored = 0; mirrored < 16; ++mirrored) {
         const auto is = [&](int bit) { return mirrored & bit ? "true" : "false"; };
-        const CScaleAndMirrorSettings settings{2, bool(mirrored & 1), bool(mirrored & 2), bool(mirrored & 4)};
+        const CScaleAndMirrorSettings settings{
+            2, bool(mirrored & 1), bool(mirrored & 2), bool(mirrored & 4), bool(mirrored & 8)};
         const auto changed = LoadTestModel(
             animations.text + CUtlString::CreateFormatted(R"(, { _class = "ModelModifierList" children = [ {
                 _class = "ModelModifier_ScaleAndMirror" scale = 2.0 mirror_x = %s mirror_y = %s mirror_z = %s
@@ -250,9 +251,12 @@ TEST_F(BlendsTest, MoveAScaledAndMirroredModelAsBefore) {
         for (int i = 0; i < animations.kAll; ++i) {
             const Pose before = ToModel(PlayLoaded(plain->m_Model, {0, i}, 0.7f, 0.3f));
             const Pose after = ToModel(PlayLoaded(changed->m_Model, {0, i}, 0.7f, 0.3f));
-            for (int bone = 0; bone < LEG_BONE_COUNT; ++bone)
-                EXPECT_LT((after[bone].position - settings.TransformPoint(before[bone].position)).Length(), 0.2f)
+            for (int bone = 0; bone < LEG_BONE_COUNT; ++bone) {
+                const CTransform expected = settings.TransformCTransform(before[bone]);
+                const Vector carried(5, 3, 1);
+                EXPECT_LT((after[bone].TransformPoint(carried) - expected.TransformPoint(carried)).Length(), 0.3f)
                     << mirrored << ": " << i << ", " << kLegBones[bone];
+            }
         }
     }
 }
