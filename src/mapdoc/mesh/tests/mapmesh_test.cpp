@@ -413,6 +413,8 @@ TEST_F(MapMeshTest, MaterialsMayBeWrittenLater) {
     EXPECT_TRUE(mesh.GetMaterialResource(0));
     EXPECT_TRUE(GetExtraAttributeStreamId(mesh, ExtraMeshStream::BlendParams).IsValid()) << "which it reads";
     EXPECT_EQ(g_pDataModel->GetUndoRecordCount(), steps);
+    m_Map.ReleaseMapFile(); // before the materials go
+    g_pDataModel->WipeUndo();
 }
 
 TEST_F(MapMeshTest, CopiesAreComplete) {
