@@ -75,6 +75,12 @@ void AddRemaps(const KeyValues3& node, MaterialRemapSet& out) {
     }
 }
 
+// Names behind one that the default group replaces don't count.
+void EndAtDefaultReplacement(std::vector<std::string>& names, const MaterialRemapSet& defaultRemaps) {
+    if (!defaultRemaps.assignToAll)
+        EndAtReplacedName(names, [&](const std::string& name) { return defaultRemaps.Map(name); });
+}
+
 // Those that hold for all meshes below the node. Each mesh has more of its own.
 void CollectMaterialRemaps(CCopyRename_Base& model, const KeyValues3& node, bool isDisabled, MaterialRemapSet& out) {
     VisitChildren(node, isDisabled, [&](const KeyValues3& child, bool isChildDisabled) {
@@ -198,8 +204,7 @@ private:
     MeshMaterial Find(TextView name, const std::string& searchPath) {
         MeshMaterial found =
             FindMeshMaterial(name, searchPath, [&](const std::string& file) { return m_Model.FindContentFile(file); });
-        if (!m_Out.defaultRemap.assignToAll)
-            EndAtReplacedName(found.names, [&](const std::string& known) { return m_Out.defaultRemap.Map(known); });
+        EndAtDefaultReplacement(found.names, m_Out.defaultRemap);
         return found;
     }
 
@@ -383,9 +388,14 @@ void ReplaceRenamedMaterials(CReferenceVisitor& visit, KeyValues3& document, con
     KeyValues3* root = document.FindMember("rootNode");
     if (!root) return;
     std::vector<RenamedMaterial> renamed;
+    const auto getNames = [&](TextView meshName) {
+        std::vector<std::string> names = GetMeshMaterialNames(meshName);
+        EndAtDefaultReplacement(names, defaultRemaps);
+        return names;
+    };
     const auto add = [&](std::vector<RenamedMaterial>& out, TextView file, TextView meshName) {
         if (const CopyRenameFileEntry_t* move = visit.FindMovedFile(file))
-            out.push_back({GetMeshMaterialNames(meshName), move->destinationName});
+            out.push_back({getNames(meshName), move->destinationName});
     };
     const auto addReplacements = [&](std::vector<RenamedMaterial>& out, const KeyValues3& node) {
         const KeyValues3* remaps = node.FindMember("remaps");
@@ -405,7 +415,7 @@ void ReplaceRenamedMaterials(CReferenceVisitor& visit, KeyValues3& document, con
             if (scene->m_bMaterialsListed)
                 add(renamed, material.name, material.meshName);
             else if (ownName != material.meshName && visit.FindMovedFile(material.name)) // no texture leads there now
-                renamed.push_back({GetMeshMaterialNames(material.meshName), GetBestName(ownName)});
+                renamed.push_back({getNames(material.meshName), GetBestName(ownName)});
         }
     });
     // In skins, where the old name stays only for materials that the default group replaces, too.

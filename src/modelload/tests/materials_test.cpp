@@ -48,6 +48,7 @@ class ModelMaker {
 public:
     explicit ModelMaker(int seed) : m_Random(unsigned(seed)) {}
 
+    unsigned Random() { return unsigned(m_Random()); }
     bool Chance(int percent) { return int(m_Random() % 100) < percent; }
     template <size_t N> std::string Pick(const char* const (&texts)[N]) { return texts[m_Random() % N]; }
 
@@ -134,7 +135,7 @@ private:
 };
 
 // By default and in both skins, for each part of each mesh. What has no file is left out of the names.
-using Moves = std::vector<std::pair<const char*, const char*>>;
+using Moves = std::vector<std::pair<std::string, std::string>>;
 std::vector<std::string> DescribeLook(const TestWorkspace& workspace, const Moves& moves = {}) {
     CModelDoc document;
     CUtlString error;
@@ -185,42 +186,54 @@ TEST_F(Materials, AreReplacedByDefaultInSkinsAndBelowTheMesh) {
                             "village/bricks.kmat green.kmat "));
 }
 
+// Some of the files, into a folder of their own.
+Moves MoveSome(const TestWorkspace& workspace, std::vector<std::string>& files, size_t first, size_t count,
+               const std::string& folder) {
+    Moves moves;
+    std::filesystem::create_directories(workspace.NativePath("content/village/" + folder));
+    for (size_t i = 0; i < std::min(count, files.size()); ++i) {
+        std::string& file = files[(first + i) % files.size()];
+        moves.emplace_back(file, folder + "/moved" + std::to_string(i) + ".kmat");
+        file = moves.back().second;
+    }
+    return moves;
+}
+
 TEST_F(Materials, StayOnTheModelWhenFilesMove) {
-    constexpr int kModels = 150;
+    constexpr int kModels = 100;
     for (int seed = 0; seed < kModels; ++seed) {
         ModelMaker maker(seed);
         TestWorkspace workspace{{"content/village/a.kmdl", ModelText(maker.MakeNodes())}};
         for (const char* extension : {"smd", "dmx", "fbx"})
             workspace.Write(std::string("content/village/models/a.") + extension, maker.MakeScene(extension));
-        std::vector<const char*> files;
+        std::vector<std::string> files;
         for (const char* file : kFiles)
             if (maker.Chance(60)) {
                 workspace.Write(std::string("content/village/") + file, "{}");
-                files.push_back(file);
+                files.emplace_back(file);
             }
         if (files.empty()) continue;
-        workspace.Reopen();
-        Moves moves;
-        constexpr const char* kTo[] = {"planks.kmat", "b/boards.kmat", "b/beams.kmat"};
-        const size_t moveCount = maker.Chance(40) ? std::size(kTo) : 1;
-        for (size_t i = 0; i < std::min(moveCount, files.size()); ++i)
-            moves.emplace_back(files[(size_t(seed) + i) % files.size()], kTo[i]);
-        const std::string before = workspace.Read("content/village/a.kmdl");
-        const std::vector<std::string> look = DescribeLook(workspace, moves);
+        for (const char* folder : {"first", "second"}) {
+            workspace.Reopen();
+            const Moves moves = MoveSome(workspace, files, size_t(maker.Random()), maker.Chance(40) ? 3 : 1, folder);
+            const std::string before = workspace.Read("content/village/a.kmdl");
+            const std::vector<std::string> look = DescribeLook(workspace, moves);
 
-        CCopyRename_LoadContext context("a.kmdl"), copies("");
-        while (!context.IsLoadingDone()) context.ProcessLoadingMainThread();
-        context.FinishLoading();
-        copies.CloneHandler(*context.GetRootHandler());
-        const CopyRenameRequest_t request = MoveFiles(copies, moves);
-        std::filesystem::create_directories(workspace.NativePath("content/village/b"));
-        for (const auto& [from, to] : moves)
-            std::filesystem::rename(workspace.NativePath(std::string("content/village/") + from),
-                                    workspace.NativePath(std::string("content/village/") + to));
-        EXPECT_TRUE(RewriteReferences(copies, "a.kmdl", request).success);
-        // Parts with the same materials may have become one.
-        EXPECT_EQ(ToSet(DescribeLook(workspace)), ToSet(look))
-            << seed << ": " << moves[0].first << before << workspace.Read("content/village/a.kmdl");
+            CCopyRename_LoadContext context("a.kmdl"), copies("");
+            while (!context.IsLoadingDone()) context.ProcessLoadingMainThread();
+            context.FinishLoading();
+            copies.CloneHandler(*context.GetRootHandler());
+            std::vector<std::pair<const char*, const char*>> moved;
+            for (const auto& [from, to] : moves) moved.emplace_back(from.c_str(), to.c_str());
+            const CopyRenameRequest_t request = MoveFiles(copies, moved);
+            for (const auto& [from, to] : moves)
+                std::filesystem::rename(workspace.NativePath("content/village/" + from),
+                                        workspace.NativePath("content/village/" + to));
+            EXPECT_TRUE(RewriteReferences(copies, "a.kmdl", request).success);
+            // Parts with the same materials may have become one.
+            EXPECT_EQ(ToSet(DescribeLook(workspace)), ToSet(look))
+                << seed << ": " << moves[0].first << before << workspace.Read("content/village/a.kmdl");
+        }
     }
 }
 
