@@ -401,6 +401,17 @@ TEST_F(TerrainTest, PrefabsShowTheTerrainOfAnotherMap) {
     m_Map.FrameUpdate();
 }
 
+TEST_F(TerrainTest, ATerrainThatIsDraggedIntoAnotherMapKeepsItsShape) {
+    auto* layer = Add<CMapTerrainLayerPaintable>();
+    auto* ground = Add<CMapTerrainGround>();
+    Connect(*ground, &CMapTerrainGround::m_DisplacementInput, *layer);
+    CMapDoc other; // with other nodes of these numbers
+    ASSERT_TRUE(other.NewMap("maps/other.kmap"));
+    for (int i = 0; i < 9; ++i) other.CreateNode<CMapNode>("node");
+    ASSERT_TRUE(other.GetWorld()->AddChild(m_pTerrain));
+    EXPECT_EQ(ground->m_DisplacementInput.FindLayer(*ground), layer);
+}
+
 TEST_F(TerrainTest, ADeletedPrefabComesBackWithTheNewestTerrain) {
     m_Undo.reset();
     struct : IMapDocHost {
