@@ -1,6 +1,7 @@
 #include "modeldata/boneconstraints.h"
 
 #include "meshprocessing/scaleandmirror.h"
+#include "modeldoc/constraints/ikchains.h"
 #include "modeldoc/constraints/posespace.h"
 #include "modeldoc/meshnodes/modelmodifiers.h"
 #include "testmodel.h"
@@ -166,6 +167,39 @@ TEST_F(ConstraintsTest, MoveAScaledAndMirroredModelAsBefore) {
                           1.999f)
                     << name << ' ' << mirrored;
             }
+        }
+    }
+}
+
+TEST_F(ConstraintsTest, LimitTheJointsOfAMirroredModelAsBefore) {
+    const CTransform bone{{1, 2, 3}, 1, AngleQuaternion({20, 50, 70})};
+    const Vector point(7, -4, 9);
+    for (int mirrored = 0; mirrored < 16; ++mirrored) {
+        SCOPED_TRACE(mirrored);
+        const CScaleAndMirrorSettings settings{
+            2, bool(mirrored & 1), bool(mirrored & 2), bool(mirrored & 4), bool(mirrored & 8)};
+        const CTransform changedBone = settings.TransformCTransform(bone);
+        CModelDocIKJointConstraint_Plane plane;
+        plane.SetAngles({10, 30, 0});
+        plane.SetPosition({4, 5, 6});
+        const auto getDistance = [&](const CTransform& parent, const Vector& place) {
+            const Vector seen = InvertCTransform(parent).TransformPoint(place);
+            return DotProduct(seen, Vector(plane.m_Plane.x, plane.m_Plane.y, plane.m_Plane.z)) - plane.m_Plane.w;
+        };
+        const float distance = getDistance(bone, point);
+        plane.ApplyScaleAndMirror(settings);
+        EXPECT_NEAR(getDistance(changedBone, settings.TransformPoint(point)), 2 * distance, 0.01f);
+        EXPECT_NEAR(DotProduct(AngleVectors(plane.m_qLocalAngles), plane.m_vLocalPosition), plane.m_Plane.w, 0.01f);
+
+        for (const HingeAxis axis : {HingeAxis::Left, HingeAxis::Right, HingeAxis::Up, HingeAxis::Down}) {
+            CModelDocIKJointConstraint_Hinge hinge;
+            hinge.m_HingeAxis = axis;
+            const Vector before = QuaternionRotate(bone.orientation, hinge.MakeCompiled()->GetHingeAxis());
+            hinge.ApplyScaleAndMirror(settings);
+            const Vector after = QuaternionRotate(changedBone.orientation, hinge.MakeCompiled()->GetHingeAxis());
+            // What is mirrored turns the other way.
+            const Vector expected = settings.TransformPoint(before) / (settings.FlipsWinding() ? -2.0f : 2.0f);
+            EXPECT_LT((after - expected).Length(), 0.01f) << int(axis);
         }
     }
 }
