@@ -179,11 +179,11 @@ private:
         if (!scene) return;
         for (const SceneMaterial_t& material : *scene->GetMaterialList()) {
             MeshMaterial found = Find(material.meshName, searchPath);
-            bool isNamedInDocument = false;
+            bool isNamedInDocument = false, isReplacement = false;
             if (const std::string* replacement = remaps.Map(found.names)) {
                 const MeshMaterial replaced = Find(*replacement, searchPath);
                 if (replaced.hasFile || m_Model.FindAsset(*replacement)) {
-                    NoteName(found), found = replaced;
+                    NoteName(found), found = replaced, isReplacement = true;
                     isNamedInDocument = IsSameAssetName(found.file, *replacement);
                 }
             }
@@ -197,6 +197,7 @@ private:
                          .alternateName = material.alternateName,
                          .isOptional = isDisabled || remaps.partialAssign,
                          .isNamedInDocument = isNamedInDocument,
+                         .isReplacement = isReplacement,
                          .meshes = {m_nMesh}});
         }
     }
@@ -244,7 +245,8 @@ private:
     void Record(const MeshMaterial_t& material) {
         const auto known = std::ranges::find_if(m_Out.materials, [&](const MeshMaterial_t& other) {
             return other.names == material.names && other.file == material.file &&
-                   other.isNamedInDocument == material.isNamedInDocument;
+                   other.isNamedInDocument == material.isNamedInDocument &&
+                   other.isReplacement == material.isReplacement;
         });
         if (known == m_Out.materials.end()) return m_Out.materials.push_back(material);
         if (known->alternateName.empty()) known->alternateName = material.alternateName;
@@ -464,7 +466,13 @@ static void ReplaceBelowMeshes(KeyValues3& root, const MeshMaterial_t& material,
             if (const std::string* to = known.Map(material.names)) AddRemap(node, shown, *to, false);
         }
         if (!IsMesh(node) || std::ranges::find(material.meshes, mesh++) == material.meshes.end()) return;
-        KeyValues3& modifier = AddNode(node, "ReplaceMeshMaterials");
+        // Before what replaces others of the mesh's names, and behind what has put the material there.
+        KeyValues3& children = *node.FindOrCreateMember("children");
+        if (!children.IsArray()) children.SetToEmptyArray();
+        const int place = material.isReplacement ? children.GetArrayElementCount() : 0;
+        children.ArrayInsertElements(place, 1);
+        KeyValues3& modifier = *children.GetArrayElement(place);
+        modifier.SetMemberString("_class", "ReplaceMeshMaterials");
         for (const CUtlString& name : names) AddRemap(modifier, name, shown, false);
     });
 }

@@ -17,6 +17,7 @@ struct MeshMaterial_t {
     CUtlString replacement;   // that the model shows by default for the file; "" for none
     bool isOptional = false;
     bool isNamedInDocument = false; // else the model shows it only because the mesh says so
+    bool isReplacement = false;     // something below the mesh has put it there
     std::vector<int> meshes;        // that have it, counted through the document; none for those of a prefab
 };
 

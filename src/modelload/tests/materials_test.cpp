@@ -63,11 +63,12 @@ public:
         std::string nodes;
         for (const char* extension : {"smd", "dmx", "fbx"}) {
             if (Chance(50)) continue;
+            std::string children;
+            if (Chance(40))
+                children += R"({ _class = "RenderMeshMarkup" material_search_path = "materials/village" }, )";
+            if (Chance(30)) children += R"({ _class = "ReplaceMeshMaterials" remaps = [ )" + MakeRemaps() + "] }, ";
             nodes += std::string(R"({ _class = "RenderMeshFile" name = ")") + extension + R"(" filename = "models/a.)" +
-                     extension + R"(" children = [ )";
-            if (Chance(40)) nodes += R"({ _class = "RenderMeshMarkup" material_search_path = "materials/village" }, )";
-            if (Chance(30)) nodes += R"({ _class = "ReplaceMeshMaterials" remaps = [ )" + MakeRemaps() + "] }, ";
-            nodes += "] }, ";
+                     extension + '"' + (children.empty() ? "" : " children = [ " + children + "]") + " }, ";
         }
         if (nodes.empty() || Chance(30))
             nodes += R"({ _class = "RenderPrimitiveBox" name = "box" material_name = ")" + Pick(kFiles) + "\" }, ";
