@@ -74,6 +74,7 @@ public:
     void FindNodesOfClass(const ModelDocClassID& type, CUtlVector<CModelDocNode*>* out) const; // replaces `out`
     // Whose nodes this version or game only keeps: a model is compiled without them. Each once.
     CUtlVector<CUtlString> GetUnknownTypes() const;
+    void WarnOfUnknownTypes(const char* path) const; // in the log
     CModelDocPrimarySelectionSet* GetPrimarySelectionSet() const;
     CModelDocNode* GetSelectionSetList() const { return FindSingletonNode("SelectionSetList"); }
 

@@ -186,11 +186,15 @@ bool CModelDoc::LoadFromFile(const char* path, CUtlString* error) {
     if (!g_pFullFileSystem->ReadFile(path, nullptr, buffer)) return Fail(error, "Failed to read file: %s\n", path);
     const int64_t time = g_pFullFileSystem->GetFileTime(path);
     if (!LoadFromText(buffer.View(), error)) return false;
-    for (const CUtlString& type : GetUnknownTypes())
-        Warning("%s: this game has no nodes of the type '%s'; the model is compiled without them\n", path, type.Get());
+    WarnOfUnknownTypes(path);
     m_nFileTime = time;
     SetOpenDocumentPath(this, path);
     return true;
+}
+
+void CModelDoc::WarnOfUnknownTypes(const char* path) const {
+    for (const CUtlString& type : GetUnknownTypes())
+        Warning("%s: this game has no nodes of the type '%s'; the model is compiled without them\n", path, type.Get());
 }
 
 bool CModelDoc::LoadFromText(std::string_view text, CUtlString* error) {

@@ -5,6 +5,7 @@
 #include "meshprocessing/skinning.h"
 #include "modeldata/modelassembly.h"
 #include "modeldoc/animation/derivedanimations.h"
+#include "modeldoc/gamedata/attachments.h"
 #include "modeldoc/gamedata/configurations.h"
 #include "modeldoc/lists.h"
 #include "modeldoc/meshnodes/meshfiles.h"
@@ -69,6 +70,25 @@ void CheckBones(const CModelDocNode& node, const CPolygonMeshData& mesh, const C
                                  names[i].c_str());
 }
 
+// What hangs on the model. Markup of animations and modifiers of meshes have done their work by now, and have told of
+// the bones that they missed.
+void CheckPlaces(const CModelDoc& document, const CBoneList& bones, CModelDocErrorList& errors) {
+    for (CModelDocNode* node : GetNodes<CModelDocNode>(document)) {
+        if (node->IsA("AnimMarkupBase") || node->IsA("BaseMeshModifier")) continue;
+        for (IBaseToolAttr* attribute : node->GetStaticAttributes()) {
+            const int kind = attribute->GetEditKind();
+            if ((kind != EDIT_BONE && kind != EDIT_ATTACHMENT) || !attribute->AsValue()) continue;
+            if (attribute->IsHidden(node->GetPath())) continue; // it has no effect
+            CUtlString name;
+            attribute->AsValue()->GetValueAsString(node->GetPath(), &name);
+            if (name.empty()) continue;
+            if (kind == EDIT_BONE && bones.FindBone(name) < 0) WarnOfMissing(errors, "bone", name.c_str(), *node);
+            if (kind == EDIT_ATTACHMENT && !FindAttachment(&document, name.c_str()))
+                WarnOfMissing(errors, "attachment", name.c_str(), *node);
+        }
+    }
+}
+
 // The bones that move vertices of the mesh, with those above them.
 void FillRenderSkeleton(const CPolygonMeshData& mesh, const CBoneList& bones, CRenderSkeleton& skeleton) {
     const std::map<int, float> radii = GetBoneRadii(mesh, bones);
@@ -106,7 +126,8 @@ CSmartPtr<CRenderMesh> MakeRenderMesh(const ModelDocNamedMesh_t& node, const CPo
     for (int material = 0; material < mesh.GetMaterialCount(); ++material) {
         const CUtlVector<FaceHandle_t> faces = mesh.GetFacesWithMaterial(material);
         if (faces.empty()) continue;
-        object.m_drawCalls.emplace_back().m_material = materials.Add(mesh.GetMaterialName(material), searchPath);
+        object.m_drawCalls.emplace_back().m_material =
+            materials.Add(*node.m_pNode, mesh.GetMaterialName(material), searchPath);
         const AABB_t& bounds = object.m_drawBounds.emplace_back(GetFaceBounds(mesh, faces));
         object.m_vMinBounds = VectorMin(object.m_vMinBounds, bounds.m_vMinBounds);
         object.m_vMaxBounds = VectorMax(object.m_vMaxBounds, bounds.m_vMaxBounds);
@@ -170,7 +191,8 @@ bool FillModel(const CModelDoc& document, const char* path, CompleteModel& loade
     ModelBuildData_t build{.m_sName = path, .m_Skeletons = {MakeSkeleton(bones)}};
     if (const auto* list = dynamic_cast<const CModelDocBoneMarkupList*>(document.FindSingletonNode("BoneMarkupList")))
         build.m_sRootBone = list->m_PrimaryRootBone;
-    ShownMaterials materials(document);
+    CheckPlaces(document, bones, errors);
+    ShownMaterials materials(document, errors);
     CUtlVector<ModelDocNamedMesh_t> nodes;
     GetNamedMeshes(document, nodes);
     for (const ModelDocNamedMesh_t& node : nodes) {

@@ -13,26 +13,33 @@ ResourceBinding_t* FindResource(uint64_t type, const CUtlString& name) {
     return g_pResourceSystem->GetResourceBinding(resource->c_str());
 }
 
-static CModel::Material FindMaterial(const CUtlString& file) { return FindResource(ResourceType("kmat"), file); }
+CModel::Material ShownMaterials::Find(const CModelDocNode& user, const CUtlString& file) const {
+    if (g_pFullFileSystem && !file.empty() && !ResolveResourceFile(file, ResourceFile::Source) &&
+        !ResolveResourceFile(file, ResourceFile::Compiled))
+        WarnOfMissing(m_Errors, "material", file.c_str(), user);
+    return FindResource(ResourceType("kmat"), file);
+}
 
-CModel::Material ShownMaterials::Add(const CUtlString& name, const CUtlString& searchPath) {
+CModel::Material ShownMaterials::Add(const CModelDocNode& mesh, const CUtlString& name, const CUtlString& searchPath) {
     const MeshMaterial material = FindShownMaterial(m_Document, name.c_str(), searchPath);
     auto shown = std::ranges::find(m_Shown, material.file, &MeshMaterial::file);
     if (shown == m_Shown.end()) shown = m_Shown.insert(shown, {.names = {}, .file = material.file});
     shown->names.insert(shown->names.end(), material.names.begin(), material.names.end());
-    return FindMaterial(material.file);
+    return Find(mesh, material.file);
 }
 
 void ShownMaterials::AddGroups(CModel& model) const {
     MaterialGroup_t& first = model.m_MaterialGroups.emplace_back();
     first.m_name = "default";
-    for (const MeshMaterial& shown : m_Shown) first.m_materials.push_back(FindMaterial(shown.file));
+    for (const MeshMaterial& shown : m_Shown)
+        first.m_materials.push_back(FindResource(ResourceType("kmat"), shown.file));
     for (const auto* node : GetNodes<CModelDocMaterialGroup>(m_Document)) {
         MaterialGroup_t& group = model.m_MaterialGroups.emplace_back();
         group.m_name = node->GetName();
         for (const MeshMaterial& shown : m_Shown) {
             const MaterialRemap_t* remap = FindSkinRemap(node->m_Remaps, shown);
-            group.m_materials.push_back(FindMaterial(remap ? remap->m_To.GetName() : shown.file));
+            group.m_materials.push_back(remap ? Find(*node, remap->m_To.GetName())
+                                              : FindResource(ResourceType("kmat"), shown.file));
         }
     }
 }

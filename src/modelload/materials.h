@@ -5,21 +5,26 @@
 #include "modeldata/model.h"
 
 class CModelDoc;
+class CModelDocErrorList;
+class CModelDocNode;
 
 // The resource of that name; null without a host, and for no name.
 ResourceBinding_t* FindResource(uint64_t type, const CUtlString& name);
 
 class ShownMaterials {
 public:
-    explicit ShownMaterials(const CModelDoc& document) : m_Document(document) {}
+    ShownMaterials(const CModelDoc& document, CModelDocErrorList& errors) : m_Document(document), m_Errors(errors) {}
 
-    // By default, for a material of a mesh. The folder is that of GetMaterialSearchPath.
-    CModel::Material Add(const CUtlString& name, const CUtlString& searchPath);
+    // By default, for a material of this node's mesh. The folder is that of GetMaterialSearchPath.
+    CModel::Material Add(const CModelDocNode& mesh, const CUtlString& name, const CUtlString& searchPath);
     // The default materials and the skins, for all that were added.
     void AddGroups(CModel& model) const;
 
 private:
+    CModel::Material Find(const CModelDocNode& user, const CUtlString& file) const; // warns when there is no such file
+
     const CModelDoc& m_Document;
+    CModelDocErrorList& m_Errors;
     // Models tell materials apart by their files, so a skin replaces all alike that share one.
     std::vector<MeshMaterial> m_Shown;
 };

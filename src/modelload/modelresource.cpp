@@ -48,6 +48,7 @@ bool CModelResource::Load(std::string_view text, const char* name, CUtlString* e
     }
     CModelDoc document(MODELDOC_NO_UNDO);
     if (!document.LoadFromText(text, error)) return false;
+    document.WarnOfUnknownTypes(name);
     CModelDocErrorList errors;
     std::shared_ptr<const LoadedModel_t> loaded = LoadModel(document, name, GetMeshFileLoader(), errors);
     if (!loaded) { // the host reports this one

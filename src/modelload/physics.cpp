@@ -31,12 +31,6 @@ public:
         std::map<int, CUtlVector<CModelDocBasePhysicsShape*>> shapes; // by bone
         for (auto* shape : GetNodes<CModelDocBasePhysicsShape>(m_Document)) {
             const int bone = m_Bones.FindBone(shape->m_ParentBoneName);
-            if (bone < 0 && !shape->m_ParentBoneName.empty())
-                m_Errors.ReportWarning(shape,
-                                       "There is no bone \"%s\" for %s \"%s\"",
-                                       shape->m_ParentBoneName.Get(),
-                                       shape->GetTypeName(),
-                                       shape->GetName());
             shapes[bone].push_back(shape);
         }
         for (const auto& [bone, onBone] : shapes) AddPart(bone, onBone);

@@ -259,6 +259,44 @@ TEST_F(LoadModelTest, AModelHasWhatHangsOnItsBones) {
     EXPECT_EQ(bones[model.FindBoneIndex("arm")].position, Vector(1, 0, 2));
 }
 
+// A bone that has another name since the scene was exported again, or a material that somebody has deleted.
+TEST_F(LoadModelTest, WhatTheModelRefersToInVainIsNamed) {
+    const TestWorkspace workspace{{"content/village/models/triangle.smd", kTriangle},
+                                  {"content/village/materials/wood.kmat", ""}};
+    const auto getWarnings = [](const std::string& nodes) {
+        CModelDoc document;
+        CUtlString error;
+        EXPECT_TRUE(document.LoadFromText(
+            ModelText(R"({ _class = "RenderMeshFile" name = "body" filename = "models/triangle.smd" }, )" + nodes),
+            &error))
+            << error;
+        CModelDocErrorList errors;
+        EXPECT_TRUE(LoadModel(document, "models/test.kmdl", GetMeshFileLoader(), errors));
+        std::string texts;
+        for (const ModelDocErrorEntry_t& entry : errors.m_Warnings) texts += entry.m_Text + '\n';
+        return texts;
+    };
+    const struct {
+        const char *nodes, *warnings;
+    } cases[] = {
+        {R"({ _class = "Attachment" name = "grip" parent_bone = "ARM" })", ""},
+        {R"({ _class = "Attachment" name = "grip" parent_bone = "hand" })", "bone \"hand\" for Attachment \"grip\""},
+        {R"({ _class = "Foot" name = "left" anklebone = "ankle" })", "bone \"ankle\" for Foot \"left\""},
+        {R"({ _class = "IKChainJoint" bone = "knee" })", "bone \"knee\" for IKChainJoint"},
+        {R"({ _class = "AnimConstraintPoint" children = [
+            { _class = "AnimConstraintAttachmentInput" parent_attachment = "grip" } ] })",
+         "attachment \"grip\" for AnimConstraintAttachmentInput"},
+        {R"({ _class = "DefaultMaterialGroup" remaps = [
+            { from = "materials/wood.kmat" to = "materials/oak.kmat" } ] })",
+         "material \"materials/oak.kmat\" for RenderMesh \"body\""},
+        {R"({ _class = "MaterialGroup" name = "winter" remaps = [
+            { from = "materials/wood.kmat" to = "materials/snow.kmat" } ] })",
+         "material \"materials/snow.kmat\" for MaterialGroup \"winter\""},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(getWarnings(c.nodes), *c.warnings ? "There is no " + std::string(c.warnings) + '\n' : "");
+}
+
 TEST_F(LoadModelTest, BodyGroupsLevelsOfDetailAndConfigurationsChooseMeshes) {
     const TestWorkspace workspace{{"content/village/models/triangle.smd", kTriangle}};
     std::string meshes;
@@ -286,6 +324,7 @@ TEST_F(LoadModelTest, BodyGroupsLevelsOfDetailAndConfigurationsChooseMeshes) {
     CModelDocErrorList errors;
     const auto loaded = LoadModel(document, "models/triangle.kmdl", GetMeshFileLoader(), errors);
     ASSERT_TRUE(loaded) << errors.m_Errors[0].m_Text;
+    IgnoreMissingMaterials(errors);
     ASSERT_EQ(errors.m_Warnings.Count(), 1);
     EXPECT_EQ(errors.m_Warnings[0].m_Text, "There is no mesh \"cape\" for BodyGroupChoice");
     const CModel& model = loaded->m_Model;

@@ -36,6 +36,13 @@ inline const std::string kSkeleton = R"({ _class = "Skeleton" children = [ {
     _class = "Bone" name = "hip" origin = [ 1.0, 0.0, 0.0 ] children = [
         { _class = "Bone" name = "arm" origin = [ 0.0, 0.0, 5.0 ] } ] } ] }, )";
 
+// Few tests write these files.
+inline void IgnoreMissingMaterials(CModelDocErrorList& errors) {
+    std::erase_if(errors.m_Warnings, [](const ModelDocErrorEntry_t& entry) {
+        return std::string_view(entry.m_Text).starts_with("There is no material");
+    });
+}
+
 // Of a document with these nodes. Null, and a failure with the reason, when it can't be loaded.
 inline std::shared_ptr<const LoadedModel_t> LoadTestModel(const std::string& nodes,
                                                           CUtlVector<ModelDocErrorEntry_t>* warnings = nullptr) {
@@ -45,6 +52,7 @@ inline std::shared_ptr<const LoadedModel_t> LoadTestModel(const std::string& nod
     CModelDocErrorList errors;
     auto loaded = LoadModel(document, "models/test.kmdl", GetMeshFileLoader(), errors);
     for (const ModelDocErrorEntry_t& entry : errors.m_Errors) ADD_FAILURE() << entry.m_Text;
+    IgnoreMissingMaterials(errors);
     if (warnings)
         *warnings = errors.m_Warnings;
     else
