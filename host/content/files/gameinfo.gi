@@ -23,5 +23,6 @@
 	"ModelDoc"
 	{
 		"models_gamedata"	"scripts/models.fgd"
+		"features"		"animgraph;modelconfig;editorconfig"
 	}
 }
