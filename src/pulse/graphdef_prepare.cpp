@@ -193,25 +193,37 @@ void FindValuesReadAgain(const CPulseGraphDef& graph, int index, CPulse_Chunk& c
     std::vector<std::vector<bool>*> readAgain(count); // null: nobody waits there
     for (int i = 0; i < count; ++i)
         if (canWait(i)) (readAgain[i] = &chunk.m_ReadAgain[i])->resize(chunk.m_Registers.size());
-    std::vector<std::vector<int>> readers = FindReaders(graph, chunk);
-    std::vector<int> lastUser(count, -1);
-    for (int r = 0; r < chunk.m_Registers.Count(); ++r) {
-        const int written = chunk.m_Registers[r].m_nWrittenByInstruction;
-        std::vector<int>& next = readers[r];
-        // The host's cells may read registers in ways of their own, up to the last one.
-        for (int i = std::max(written + 1, 0); i <= std::min(chunk.m_Registers[r].m_nLastReadByInstruction, count - 1);
-             ++i)
-            next.push_back(i);
+    const std::vector<std::vector<int>> readers = FindReaders(graph, chunk);
+    // 64 registers at a time, a bit each: files may have thousands in thousands of instructions.
+    for (int first = 0; first < chunk.m_Registers.Count(); first += 64) {
+        const int last = std::min(first + 64, chunk.m_Registers.Count());
+        std::vector<uint64_t> written(count), neededBefore(count), neededAfter(count);
+        for (int r = first; r < last; ++r) {
+            const uint64_t bit = uint64_t(1) << (r - first);
+            const CPulse_RegisterInfo& info = chunk.m_Registers[r];
+            if (chunk.GetInstruction(info.m_nWrittenByInstruction)) written[info.m_nWrittenByInstruction] |= bit;
+            for (int i : readers[r]) neededBefore[i] |= bit;
+            // The host's cells may read registers in ways of their own, up to the last one.
+            const int lastRead = std::min(info.m_nLastReadByInstruction, count - 1);
+            for (int i = std::clamp(info.m_nWrittenByInstruction, -1, count) + 1; i <= lastRead; ++i)
+                neededBefore[i] |= bit;
+        }
+        std::vector<int> next;
+        for (int i = 0; i < count; ++i)
+            if (neededBefore[i]) next.push_back(i);
         while (!next.empty()) {
             const int to = next.back();
             next.pop_back();
             for (int from : ways[to]) {
-                if (from == written || lastUser[from] == r) continue;
-                lastUser[from] = r;
-                next.push_back(from);
-                if (readAgain[from]) (*readAgain[from])[r] = true;
+                const uint64_t added = neededBefore[to] & ~written[from] & ~neededAfter[from];
+                if (!added) continue;
+                neededAfter[from] |= added;
+                if ((neededBefore[from] | added) != neededBefore[from]) next.push_back(from);
+                neededBefore[from] |= added;
             }
         }
+        for (int i = 0; i < count; ++i)
+            for (int r = first; readAgain[i] && r < last; ++r) (*readAgain[i])[r] = neededAfter[i] >> (r - first) & 1;
     }
 }
 
