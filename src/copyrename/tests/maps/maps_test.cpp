@@ -72,6 +72,7 @@ TEST(Maps, AreTheSameFilesUntilSomethingChanges) {
             }
             ASSERT_TRUE(map.SaveMapFile("maps/types.kmap", encoding));
             const std::string saved = village.Read("content/village/maps/types.kmap");
+            // The first loading drops groups and instances that show nothing.
             EXPECT_TRUE(i < 2 || saved == last) << "saved " << i << " times";
             last = saved;
             ASSERT_TRUE(map.SaveMapFile("maps/types.kmap", encoding));
