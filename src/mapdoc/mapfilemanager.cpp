@@ -165,8 +165,11 @@ static bool IsEditorDocument(const IMapFileReference& reference) {
 bool CMapFileManager::OpenMapFile(IMapFileReference& reference, const char* path) {
     InitDataModelTier();
     const std::string fullPath = FullContentPath(path);
-    for (const auto& file : m_Files) // else its edits would be saved under the old name
-        if (file->changes != file->savedChanges && MoveFile(*file, fullPath, SameFile::ByTime)) break;
+    for (const auto& file : m_Files) { // else its edits would be saved under the old name
+        if (file->changes == file->savedChanges || !MoveFile(*file, fullPath, SameFile::ByTime)) continue;
+        if (Find(reference).file == file.get()) RemoveReference(reference); // it gives up its own ones, as for any map
+        break;
+    }
     if (const MapFile* open = FindFile(fullPath)) {
         if (Find(reference).file == open) return false;
         const auto isEditor = [](const Holder& holder) { return IsEditorDocument(*holder.reference); };

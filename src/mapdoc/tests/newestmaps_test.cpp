@@ -202,6 +202,25 @@ TEST_F(NewestMapsTest, EditsStayWithAMapWhoseFileWasMoved) {
         }
 }
 
+TEST_F(NewestMapsTest, AMovedFileCanBeOpenedInPlaceOfWhatItWas) {
+    for (const bool isEditedInTown : {false, true}) { // these edits stay
+        CMapDoc town(0, &m_Host), room(0, &m_Host);
+        ASSERT_TRUE(town.NewMap("maps/town.kmap") && room.LoadMapFile("maps/room.kmap"));
+        CMapPrefab* prefab = nullptr;
+        Do([&] { prefab = &Place(town, "maps/room.kmap"); });
+        isEditedInTown ? MoveLamp(town, *prefab, 2) : MoveOwnLamp(room, 3);
+        std::filesystem::rename(m_Workspace.NativePath(kMaps[0]),
+                                m_Workspace.NativePath("content/village/maps/kitchen.kmap"));
+        ASSERT_TRUE(room.LoadMapFile("maps/kitchen.kmap"));
+        EXPECT_EQ(LampAt(room.GetWorld()), isEditedInTown ? 2 : 1);
+        EXPECT_EQ(room.HasUnsavedChanges(), isEditedInTown);
+        town.ReleaseMapFile();
+        room.ReleaseMapFile();
+        std::filesystem::rename(m_Workspace.NativePath("content/village/maps/kitchen.kmap"),
+                                m_Workspace.NativePath(kMaps[0]));
+    }
+}
+
 TEST_F(NewestMapsTest, AnOpenMapCanBeSavedOverADamagedFile) {
     CMapDoc room(0, &m_Host);
     ASSERT_TRUE(room.LoadMapFile("maps/room.kmap"));
