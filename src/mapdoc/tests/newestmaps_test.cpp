@@ -36,8 +36,7 @@ TEST_F(NewestMapsTest, WhatIsOpenInPlaceIsTheNewestWhenItsDocumentIsTurnedTo) {
             CMapDoc town(0, &m_Host), room(0, &m_Host);
             ASSERT_TRUE(town.NewMap("maps/town.kmap") && room.LoadMapFile("maps/room.kmap"));
             MoveOwnLamp(room, 1);
-            CMapPrefab* prefab = nullptr;
-            Do([&] { prefab = &Place(town, path); });
+            CMapPrefab* prefab = &Place(town, path);
             town.GetEditScopes().SetScopes(FindRoom(*prefab));
             const size_t depth = town.GetEditScopes().GetScopes().size();
             for (const float x : {2.0f, 4.0f}) {
@@ -68,8 +67,7 @@ TEST_F(NewestMapsTest, ClosedPrefabsShowWhatOtherProgramsHaveWrittenWhenTheirDoc
     for (const char* path : {"maps/room.kmap", "maps/hall.kmap"}) {
         CMapDoc town(0, &m_Host);
         ASSERT_TRUE(town.NewMap("maps/town.kmap"));
-        CMapPrefab* prefab = nullptr;
-        Do([&] { prefab = &Place(town, path); });
+        CMapPrefab* prefab = &Place(town, path);
         for (const float x : {7.0f, 8.0f}) {
             WriteRoom(x);
             town.Activate();
@@ -87,8 +85,7 @@ TEST_F(NewestMapsTest, WhatIsOpenStaysOpenInTheNewerMapAroundIt) {
     Do([&] { findRoom(hall)->SetOrigin({30, 0, 0}); });
     hall.GetEditScopes().SetScopes({findRoom(hall)});
     Do([&] { hall.GetActiveWorld()->FindNodeByName("lamp")->SetOrigin({35, 0, 0}); });
-    CMapPrefab* prefab = nullptr;
-    Do([&] { prefab = &Place(town, "maps/hall.kmap"); });
+    CMapPrefab* prefab = &Place(town, "maps/hall.kmap");
     for (const float x : {40.0f, 50.0f}) {
         town.GetEditScopes().SetScopes({prefab});
         Do([&] { findRoom(town)->SetOrigin({x, 0, 0}); });
@@ -112,7 +109,7 @@ TEST_F(NewestMapsTest, ANewerFileIsReplacedWhenTheUserSavesOnceMore) {
         CMapPrefab* prefab = nullptr;
         if (isTown) {
             ASSERT_TRUE(map.NewMap("maps/town.kmap"));
-            Do([&] { prefab = &Place(map, "maps/room.kmap"); });
+            prefab = &Place(map, "maps/room.kmap");
             MoveLamp(map, *prefab, 2);
         } else {
             ASSERT_TRUE(map.LoadMapFile("maps/room.kmap"));
@@ -158,8 +155,7 @@ TEST_F(NewestMapsTest, MapsAreSavedAsTheUserWantsThemWhoeverHasWrittenTheFile) {
     }
     CMapDoc town(0, &m_Host); // rooms stay as their files are
     ASSERT_TRUE(town.NewMap("maps/town.kmap"));
-    CMapPrefab* prefab = nullptr;
-    Do([&] { prefab = &Place(town, "maps/room.kmap"); });
+    CMapPrefab* prefab = &Place(town, "maps/room.kmap");
     MoveLamp(town, *prefab, 2);
     rewriteAsText(8);
     EXPECT_FALSE(town.SaveMapFile());
@@ -177,8 +173,7 @@ TEST_F(NewestMapsTest, EditsStayWithAMapWhoseFileWasMoved) {
             m_Messages.clear();
             CMapDoc town(0, &m_Host);
             ASSERT_TRUE(town.NewMap("maps/town.kmap"));
-            CMapPrefab* prefab = nullptr;
-            Do([&] { prefab = &Place(town, "maps/room.kmap"); });
+            CMapPrefab* prefab = &Place(town, "maps/room.kmap");
             MoveLamp(town, *prefab, 2);
             std::filesystem::rename(old, m_Workspace.NativePath("content/village/maps/kitchen.kmap"));
             if (isWrittenAnew) m_Workspace.Write("content/village/maps/kitchen.kmap", m_Files[kMaps[0]]);
@@ -250,8 +245,7 @@ TEST_F(NewestMapsTest, WhoIsBehindNeverSavesAnOldMap) {
     refusing.accepts = false;
     CMapDoc room(0, &refusing), town(0, &m_Host);
     ASSERT_TRUE(room.LoadMapFile("maps/room.kmap") && town.NewMap("maps/town.kmap"));
-    CMapPrefab* prefab = nullptr;
-    Do([&] { prefab = &Place(town, "maps/room.kmap"); });
+    CMapPrefab* prefab = &Place(town, "maps/room.kmap");
     for (const bool isSaved : {true, false}) {
         MoveLamp(town, *prefab, isSaved ? 2 : 3);
         if (isSaved) {
@@ -277,8 +271,7 @@ TEST_F(NewestMapsTest, EditsInPlaceGoOnInTheMapThatWasSavedUnderAnotherName) {
     for (const char* path : {"maps/room.kmap", "maps/hall.kmap"}) {
         SCOPED_TRACE(path);
         ASSERT_TRUE(town.NewMap("maps/town.kmap"));
-        CMapPrefab* prefab = nullptr;
-        Do([&] { prefab = &Place(town, path); });
+        CMapPrefab* prefab = &Place(town, path);
         MoveLamp(town, *prefab, 2);
         const auto goOn = [&](const char* name) {
             EXPECT_TRUE(town.LoadMapFile(name));
@@ -349,7 +342,7 @@ TEST_F(NewestMapsTest, WhatWasPutIntoAPrefabComesBackAlsoOutOfANewerMap) {
     CMapPrefab *prefab = nullptr, *otherPrefab = nullptr;
     CMapNode* chair = nullptr;
     other.Activate();
-    Do([&] { otherPrefab = &Place(other, "maps/room.kmap"); });
+    otherPrefab = &Place(other, "maps/room.kmap");
     town.Activate();
     Do([&] {
         prefab = &Place(town, "maps/room.kmap");
@@ -381,7 +374,7 @@ TEST_F(NewestMapsTest, WhatComesBackOutOfANewerMapGoesWithItsCreation) {
     CMapPrefab* prefab = nullptr;
     CMapNode* chair = nullptr;
     town.Activate();
-    Do([&] { prefab = &Place(town, "maps/room.kmap"); });
+    prefab = &Place(town, "maps/room.kmap");
     Do([&] { chair = town.CreateNode<CMapNode>("chair"); });
     Do([&] { ASSERT_TRUE(prefab->AddChild(chair)); });
     const auto count = [](const CMapWorld& world) {

@@ -26,6 +26,7 @@ struct PrefabEditsTest : MapDocTest {
         for (const char* path : kMaps) m_Files[path] = m_Workspace.Read(path);
     }
     static CMapPrefab& Place(CMapDoc& map, const char* path) {
+        const CUndoScope undo("Place");
         auto* prefab = map.CreateNode<CMapPrefab>("prefab");
         prefab->SetTargetMapPath(path);
         return *prefab;

@@ -50,8 +50,7 @@ TEST_F(PrefabEditsTest, AnEditInPlaceIsSavedWhateverBecomesOfThePrefab) {
                 SCOPED_TRACE(std::string(path) + ": " + name + (isUndone ? ", undone" : ""));
                 CMapDoc town(0, &m_Host);
                 ASSERT_TRUE(town.NewMap("maps/town.kmap"));
-                CMapPrefab* prefab = nullptr;
-                Do([&] { prefab = &Place(town, path); });
+                CMapPrefab* prefab = &Place(town, path);
                 const DmElementHandle_t handle = prefab->GetHandle();
                 MoveLamp(town, *prefab, 2);
                 const int steps = g_pDataModel->GetUndoRecordCount();
@@ -81,10 +80,10 @@ TEST_F(PrefabEditsTest, EditsThatAreDiscardedAreNowhere) {
     CMapDoc town(0, &m_Host), other(0, &m_Host);
     ASSERT_TRUE(town.NewMap("maps/town.kmap") && other.NewMap("maps/other_town.kmap"));
     CMapPrefab *prefab = nullptr, *otherPrefab = nullptr;
-    Do([&] { otherPrefab = &Place(other, "maps/room.kmap"); });
+    otherPrefab = &Place(other, "maps/room.kmap");
     for (const char* next : {"maps/room.kmap", "maps/hall.kmap", ""}) { // what the same document opens then
         SCOPED_TRACE(next);
-        Do([&] { prefab = &Place(town, "maps/room.kmap"); });
+        prefab = &Place(town, "maps/room.kmap");
         MoveLamp(town, *prefab, 2);
         EXPECT_EQ(LampAt(*otherPrefab), 2);
         if (*next) {
@@ -104,8 +103,7 @@ TEST_F(PrefabEditsTest, EditsThatAreDiscardedAreNowhere) {
 TEST_F(PrefabEditsTest, OnlyADocumentThatIsSavedElsewhereLeavesThemUnsaved) {
     CMapDoc town(0, &m_Host);
     ASSERT_TRUE(town.NewMap("maps/town.kmap"));
-    CMapPrefab* prefab = nullptr;
-    Do([&] { prefab = &Place(town, "maps/room.kmap"); });
+    CMapPrefab* prefab = &Place(town, "maps/room.kmap");
     MoveLamp(town, *prefab, 2);
     for (const auto& [path, saved] : {std::pair("maps/copy.kmap", 1), std::pair("maps/town.kmap", 2)}) {
         ASSERT_TRUE(town.SaveMapFile(path));
@@ -117,8 +115,7 @@ TEST_F(PrefabEditsTest, OnlyADocumentThatIsSavedElsewhereLeavesThemUnsaved) {
 TEST_F(PrefabEditsTest, AnotherMapThatIsSavedOverThemStaysUntilTheUserHasBeenTold) {
     CMapDoc town(0, &m_Host), other(0, &m_Host);
     ASSERT_TRUE(town.NewMap("maps/town.kmap") && other.LoadMapFile("maps/other.kmap"));
-    CMapPrefab* prefab = nullptr;
-    Do([&] { prefab = &Place(town, "maps/room.kmap"); });
+    CMapPrefab* prefab = &Place(town, "maps/room.kmap");
     MoveLamp(town, *prefab, 2);
     LogCapture log;
     ASSERT_TRUE(other.SaveMapFile("maps/room.kmap"));
@@ -133,8 +130,7 @@ TEST_F(PrefabEditsTest, AnotherMapThatIsSavedOverThemStaysUntilTheUserHasBeenTol
 TEST_F(PrefabEditsTest, MapsThatNobodyShowsFollowMovedFiles) {
     CMapDoc town(0, &m_Host);
     ASSERT_TRUE(town.NewMap("maps/town.kmap"));
-    CMapPrefab* prefab = nullptr;
-    Do([&] { prefab = &Place(town, "maps/room.kmap"); });
+    CMapPrefab* prefab = &Place(town, "maps/room.kmap");
     MoveLamp(town, *prefab, 2);
     Do([&] { town.DeleteNode(prefab); });
     const auto unsaved = g_pMapFileManager->GetUnsavedMaps();

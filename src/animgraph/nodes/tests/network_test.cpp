@@ -57,13 +57,6 @@ struct NetworkTest : NodeTest {
         parameter->m_fMinValue = -180, parameter->m_fMaxValue = 180;
         return AddParameter(parameter);
     }
-    CSequenceUpdateNode& AddLoop(int sequence) {
-        auto& clip = Add<CSequenceUpdateNode>();
-        clip.m_hSequence = sequence;
-        clip.m_duration = 0.7f;
-        clip.m_bLoop = true;
-        return clip;
-    }
     Wire wire;
 };
 

@@ -1,6 +1,7 @@
 #pragma once
 // A graph of real nodes above clips that answer what a test wants.
 
+#include "animgraph/nodes/sequence.h"
 #include "animgraph/parameters/parameters.h"
 #include "animgraph/statemachine/statemachinenode.h"
 #include "animgraph/tests/baregraph.h"
@@ -72,6 +73,13 @@ struct NodeTest : BareGraph {
     CTestClip& AddClip(float height) {
         CTestClip& clip = Add<CTestClip>();
         clip.height = height;
+        return clip;
+    }
+    CSequenceUpdateNode& AddLoop(int sequence) {
+        auto& clip = Add<CSequenceUpdateNode>();
+        clip.m_hSequence = sequence;
+        clip.m_duration = 0.7f;
+        clip.m_bLoop = true;
         return clip;
     }
     CTestSequence& AddSequence(const char* name, float height, float duration = 1, bool looping = false);

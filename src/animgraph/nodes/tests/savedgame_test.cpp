@@ -72,13 +72,6 @@ struct SavedGameTest : NodeTest {
             graph->m_components.push_back(CSmartPtr<CAnimComponentUpdater>(component));
         }
     }
-    CSequenceUpdateNode& AddLoop(int sequence) {
-        auto& clip = Add<CSequenceUpdateNode>();
-        clip.m_hSequence = sequence;
-        clip.m_duration = 0.7f;
-        clip.m_bLoop = true;
-        return clip;
-    }
     template <class Node> Node& AddAboveTwo() {
         auto &first = AddLoop(1), &second = AddLoop(7);
         Node& node = Add<Node>();

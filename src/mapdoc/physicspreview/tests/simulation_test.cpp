@@ -21,6 +21,7 @@
 #include "mapdoc/terrain/terrain.h"
 #include "mapdoc/tests/testmap.h"
 #include "mapdoc/tilegrid/treltilegrid.h"
+#include "mapdoc/tiles/tests/testtileset.h"
 #include "mapdoc/tiles/tile.h"
 #include "modeldoc/tests/testdocument.h"
 #include "morv0_perproject/schemainstall.h"
@@ -604,12 +605,8 @@ TEST_F(SimulationTest, PropsRestOnTerrainAndTiles) {
         CMapDoc tiles;
         ASSERT_TRUE(tiles.NewMap("maps/tiles.kmap"));
         auto* set = tiles.CreateNode<CMapTileSet>("Ground");
-        for (const auto& [name, value] : {std::pair("height", "0"), std::pair("path", "no")}) {
-            auto* property = g_pDataModel->CreateElement<CTileSetProperty>(name, set->GetFileId());
-            property->m_Values.AddToTail(g_pDataModel->GetSymbol(value));
-            property->m_nComponentTypeFlags = TILE_CORNERS | TILE_EDGES;
-            set->m_Properties.AddToTail(property->GetHandle());
-        }
+        AddTileProperty(*set, "height", {"0"}, TILE_CORNERS | TILE_EDGES);
+        AddTileProperty(*set, "path", {"no"}, TILE_CORNERS | TILE_EDGES);
         auto* tile = tiles.CreateNode<CMapTile>("flat", set);
         auto* mesh = tiles.CreateNode<CMapMesh>("", tile);
         mesh->GetPolyMesh() = AddFloor()->GetPolyMesh();

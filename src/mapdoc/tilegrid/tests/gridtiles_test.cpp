@@ -13,6 +13,7 @@
 #include "mapdoc/selection/selection.h"
 #include "mapdoc/tilegrid/globalmaps.h"
 #include "mapdoc/tilegrid/grasstile.h"
+#include "mapdoc/tiles/tests/testtileset.h"
 #include "mapdoc/tiles/tile.h"
 #include "mapdoc/worldraytrace.h"
 #include "mathlib/kmatrix.h"
@@ -33,15 +34,8 @@ struct GridTilesTest : LayerTest {
         CMapDoc tiles;
         EXPECT_TRUE(tiles.NewMap("maps/tiles.kmap"));
         auto* ground = tiles.CreateNode<CMapTileSet>("Ground");
-        const auto addProperty =
-            [](CMapTileSet* set, const char* name, std::initializer_list<const char*> values, int components) {
-                auto* property = g_pDataModel->CreateElement<CTileSetProperty>(name, set->GetFileId());
-                for (const char* value : values) property->m_Values.AddToTail(g_pDataModel->GetSymbol(value));
-                property->m_nComponentTypeFlags = components;
-                set->m_Properties.AddToTail(property->GetHandle());
-            };
-        addProperty(ground, "height", {"0", "128"}, TILE_CORNERS);
-        addProperty(ground, "path", {"no", "yes"}, TILE_CORNERS | TILE_EDGES);
+        AddTileProperty(*ground, "height", {"0", "128"}, TILE_CORNERS);
+        AddTileProperty(*ground, "path", {"no", "yes"}, TILE_CORNERS | TILE_EDGES);
         for (const char* name : {"flat", "slope"}) {
             auto* tile = tiles.CreateNode<CMapTile>(name, ground);
             auto* mesh = tiles.CreateNode<CMapMesh>("", tile);
@@ -72,8 +66,8 @@ struct GridTilesTest : LayerTest {
         dry->m_MaterialNames.AddToTail(g_pDataModel->GetSymbol("materials/sand.kmat"));
         ground->m_MaterialSets.AddToTail(dry->GetHandle());
         auto* trees = tiles.CreateNode<CMapTileSet>("Trees");
-        addProperty(trees, "type", {"oak", "elm"}, TILE_WHOLE);
-        addProperty(trees, "size", {"small", "large"}, TILE_WHOLE);
+        AddTileProperty(*trees, "type", {"oak", "elm"});
+        AddTileProperty(*trees, "size", {"small", "large"});
         auto* wood = tiles.CreateNode<CMapMesh>("wood", tiles.CreateNode<CMapTile>("oak", trees));
         wood->GetPolyMesh() = ground->GetAllChildrenOfType<CMapMesh>()[0]->GetPolyMesh();
         wood->SetOrigin({0, 0, 100});
@@ -365,15 +359,8 @@ TEST_F(GridTilesTest, ObjectsNoticeWhatGrowsAroundThem) {
         CMapDoc park;
         ASSERT_TRUE(park.NewMap("maps/park.kmap"));
         auto* trees = park.CreateNode<CMapTileSet>("Trees");
-        const auto addProperty = [&](const char* name, std::initializer_list<const char*> values, int targets) {
-            auto* property = g_pDataModel->CreateElement<CTileSetProperty>(name, trees->GetFileId());
-            for (const char* value : values) property->m_Values.AddToTail(g_pDataModel->GetSymbol(value));
-            property->m_nComponentTypeFlags = TILE_WHOLE;
-            property->m_nTargetTypeFlags = targets;
-            trees->m_Properties.AddToTail(property->GetHandle());
-        };
-        addProperty("type", {"oak"}, TILE_OF_GRID);
-        addProperty("openGround", {"yes", "no"}, TILE_FACE_OF_MESH);
+        AddTileProperty(*trees, "type", {"oak"});
+        AddTileProperty(*trees, "openGround", {"yes", "no"}).m_nTargetTypeFlags = TILE_FACE_OF_MESH;
         auto* benches = park.CreateNode<CMapGroup>("benches");
         park.CreateNode<CMapNode>("bench", benches);
         auto* proxy = park.CreateNode<CMapGroupProxy>("proxy", park.CreateNode<CMapTile>("oak", trees));

@@ -5,6 +5,7 @@
 #include "mapdoc/mesh/meshstreams.h"
 #include "mapdoc/tests/testmap.h"
 #include "mapdoc/tilemesh/tilemesh.h"
+#include "mapdoc/tiles/tests/testtileset.h"
 #include "mapdoc/tiles/tile.h"
 #include "movieobjects/movieobjects.h"
 #include "polygonmesh/tests/testmesh.h"
@@ -18,15 +19,8 @@ struct TileMeshTest : MapDocTest {
         CMapDoc tiles;
         EXPECT_TRUE(tiles.NewMap("maps/tiles.kmap"));
         auto* set = tiles.CreateNode<CMapTileSet>("base");
-        const auto addProperty = [&](const char* name, std::initializer_list<const char*> values, int components) {
-            auto* property = g_pDataModel->CreateElement<CTileSetProperty>(name, set->GetFileId());
-            for (const char* value : values) property->m_Values.AddToTail(g_pDataModel->GetSymbol(value));
-            property->m_nComponentTypeFlags = components;
-            set->m_Properties.AddToTail(property->GetHandle());
-            return property;
-        };
-        addProperty("style", {"brick", "wood"}, TILE_WHOLE);
-        addProperty("mesh_edge_connectivity", {"open", "closed"}, TILE_EDGES)->m_bProcedural = true;
+        AddTileProperty(*set, "style", {"brick", "wood"});
+        AddTileProperty(*set, "mesh_edge_connectivity", {"open", "closed"}, TILE_EDGES).m_bProcedural = true;
         const struct {
             const char *name, *style, *edge;
         } rows[] = {{"wall", "brick", "*"}, {"arch", "brick", "*"}, {"fence", "wood", "*"}};

@@ -697,10 +697,7 @@ TEST_F(TileMeshTest, TheLightOfOlderMeshesStaysWithThem) {
 TEST_F(TileMeshTest, TileProxiesOfferTilesOfAnotherSet) {
     const CUndoScope undo("Test");
     auto* set = m_Map.CreateNode<CMapTileSet>("Edges");
-    auto* property = g_pDataModel->CreateElement<CTileSetProperty>("side", set->GetFileId());
-    for (const char* value : {"left", "right"}) property->m_Values.AddToTail(g_pDataModel->GetSymbol(value));
-    property->m_HelperName = g_pDataModel->GetSymbol("wirebox");
-    set->m_Properties.AddToTail(property->GetHandle());
+    AddTileProperty(*set, "side", {"left", "right"}).m_HelperName = g_pDataModel->GetSymbol("wirebox");
     auto* left = m_Map.CreateNode<CMapTile>("left", set);
     auto* right = m_Map.CreateNode<CMapTile>("right", set);
     right->GetPropertyValues().SetValue("side", 0, "right");

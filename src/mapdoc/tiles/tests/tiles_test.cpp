@@ -8,8 +8,8 @@
 #include "mapdoc/resources.h"
 #include "mapdoc/tests/testmap.h"
 #include "mapdoc/tileinstances/tileinstanceset.h"
+#include "mapdoc/tiles/tests/testtileset.h"
 #include "mapdoc/tiles/tile.h"
-#include "mapdoc/tiles/tileset.h"
 #include "morv0/stringtoken.h"
 #include "movieobjects/movieobjects.h"
 #include "polygonmesh/tests/testmesh.h"
@@ -24,14 +24,7 @@ struct TileTest : MapDocTest {
     TileTest() {
         static const bool isFirst = (g_pDataModel->AddElementClasses(g_MovieObjectClasses), true);
         (void)isFirst;
-        AddProperty("ground", {"grass", "sand", "rock"}, TILE_WHOLE | TILE_CORNERS | TILE_EDGES);
-    }
-    CTileSetProperty* AddProperty(const char* name, std::initializer_list<const char*> values, int components) {
-        auto* property = g_pDataModel->CreateElement<CTileSetProperty>(name, set->GetFileId());
-        for (const char* value : values) property->m_Values.AddToTail(g_pDataModel->GetSymbol(value));
-        property->m_nComponentTypeFlags = components;
-        set->m_Properties.AddToTail(property->GetHandle());
-        return property;
+        AddTileProperty(*set, "ground", {"grass", "sand", "rock"}, TILE_WHOLE | TILE_CORNERS | TILE_EDGES);
     }
 
     const CUndoScope undo{"Test"};

@@ -2,6 +2,7 @@
 
 #include "mapdoc/resources.h"
 #include "mapdoc/tests/testmap.h"
+#include "mapdoc/tiles/tests/testtileset.h"
 
 #include <gmock/gmock.h>
 
@@ -30,18 +31,11 @@ struct TestTile : CMapNode, ITileOfSet {
 struct TileSetTest : MapDocTest {
     CUndoScope undo{"Edit"};
     CMapTileSet* set = m_Map.CreateNode<CMapTileSet>("tiles");
-
-    CTileSetProperty* AddProperty(const char* name, std::initializer_list<const char*> values) {
-        auto* property = g_pDataModel->CreateElement<CTileSetProperty>(name, set->GetFileId());
-        for (const char* value : values) property->m_Values.AddToTail(g_pDataModel->GetSymbol(value));
-        set->m_Properties.AddToTail(property->GetHandle());
-        return property;
-    }
 };
 
 TEST_F(TileSetTest, KnowsTheValuesOfItsProperties) {
-    AddProperty("Ground", {"grass", "sand"});
-    AddProperty("slope", {})->m_bProcedural = true;
+    AddTileProperty(*set, "Ground", {"grass", "sand"});
+    AddTileProperty(*set, "slope", {}).m_bProcedural = true;
     const struct {
         const char *property, *value;
         bool isValid;
