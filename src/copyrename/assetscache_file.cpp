@@ -21,7 +21,7 @@
 #include <cstring>
 
 static constexpr const char* kFileName = "{mod}dev/move_assetcache_temp.data";
-// Raise it when handlers find references that they didn't find before: all files are examined once more then.
+// Raise it when handlers find other references than before: all files are examined once more then.
 static constexpr uint8_t kListingRules = 6;
 
 namespace {
