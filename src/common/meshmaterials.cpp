@@ -40,6 +40,8 @@ std::string JoinMeshMaterialNames(TextView own, TextView fileOfTexture) {
 std::string GetOwnMeshMaterialName(TextView name) { return std::string(name.substr(0, name.find(kTextureSeparator))); }
 
 std::vector<std::string> GetMeshMaterialNames(TextView name) {
+    constexpr size_t kLongest = 1024; // of what may be a file; damaged scenes have names of any length
+    if (name.size() > kLongest) return {};
     if (const size_t separator = name.find(kTextureSeparator); separator != name.npos) {
         std::vector<std::string> names = GetMeshMaterialNames(name.substr(0, separator));
         std::ranges::copy(GetMeshMaterialNames(name.substr(separator + 1)), std::back_inserter(names));

@@ -8,6 +8,8 @@
 #include "iface/globals.h"
 #include "morv0/buffer.h"
 
+#include <unordered_set>
+
 namespace {
 
 class CCopyRename_SMD final : public CCopyRename_SceneFile, CSmdParseContext {
@@ -24,6 +26,7 @@ public:
 private:
     bool ListMaterials(const CUtlString& path) {
         m_Materials.RemoveAll();
+        m_Names.clear();
         CUtlBuffer text;
         if (!g_pFullFileSystem->ReadFile(path.c_str(), nullptr, text)) return false;
         SetFileName(path);
@@ -31,9 +34,16 @@ private:
     }
 
     bool HandleTriangleMaterial(const std::string& name) override {
-        AddMaterial(name);
+        m_Name = name;
         return true;
     }
+    bool HandleTriangleEnd() override { // in damaged files, each line may look like a material
+        if (m_Names.insert(m_Name).second) AddMaterial(m_Name);
+        return true;
+    }
+
+    std::string m_Name;
+    std::unordered_set<std::string> m_Names;
 };
 
 } // namespace

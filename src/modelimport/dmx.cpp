@@ -116,7 +116,8 @@ private:
             m_Joints.push_back(owners[transform]);
     }
 
-    void ReadChildren(const CDmxElement& dag, int parent, const CTransform& place) {
+    void ReadChildren(const CDmxElement& dag, int parent, const CTransform& place, int depth = 1) {
+        if (depth > kMaxSceneDepth + 1) return;     // the scene is refused
         if (!m_Visited.insert(&dag).second) return; // a damaged file may go round in circles
         for (const CDmxElement* child : GetElements(&dag, "children")) {
             if (!child) continue;
@@ -138,7 +139,7 @@ private:
                 m_Bones[child] = m_Bones[transform] = bone;
             }
             if (mesh) m_Meshes.push_back({mesh, childPlace, vertices && IsSkinned(*vertices) ? -1 : bone});
-            ReadChildren(*child, bone, childPlace);
+            ReadChildren(*child, bone, childPlace, depth + 1);
         }
     }
 

@@ -1,5 +1,7 @@
 #include "modelimport/fbxgraph.h"
 
+#include "modelimport/scene.h"
+
 #include <algorithm>
 
 FbxGraph::FbxGraph(FbxScene& scene) : m_Scene(scene) {
@@ -77,11 +79,10 @@ void FbxGraph::AddBelow(int64_t id, int parent, std::vector<Object>& tree) const
 }
 
 std::optional<std::vector<FbxGraph::Object>> FbxGraph::GetTree() const {
-    constexpr int kMaxDepth = 1000; // far more than skeletons have, and few enough for recursion
     for (const auto& [id, place] : m_Places) {
         int depth = 0;
         for (auto i = m_Places.find(id); i != m_Places.end(); i = m_Places.find(GetFbxParent(*i->second)))
-            if (++depth > kMaxDepth) return std::nullopt;
+            if (++depth > kMaxSceneDepth) return std::nullopt;
     }
     std::vector<Object> tree;
     AddBelow(0, -1, tree);

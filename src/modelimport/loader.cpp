@@ -68,6 +68,7 @@ private:
         for (const auto& format : kFormats)
             if (K_stricmp_fast(extension, format.extension) == 0) {
                 const std::string problem = format.read(fullPath.c_str(), scene);
+                if (scene.GetDepth() > kMaxSceneDepth) return "its bones stand more than a thousand deep";
                 RepairScene(scene);
                 return problem;
             }

@@ -34,6 +34,12 @@ int Scene::FindBone(std::string_view name) const {
     return found == bones.end() ? -1 : int(found - bones.begin());
 }
 
+int Scene::GetDepth() const {
+    std::vector<int> depths;
+    for (const SceneBone& bone : bones) depths.push_back(bone.parent < 0 ? 1 : depths[bone.parent] + 1);
+    return depths.empty() ? 0 : std::ranges::max(depths);
+}
+
 // --- What is damaged ------------------------------------------------------------------------------------
 
 static bool IsValid(const Vector& v) { return v.IsValid(); }

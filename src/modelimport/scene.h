@@ -91,7 +91,10 @@ struct Scene {
     std::vector<std::pair<std::string, std::string>> morphRules; // a shape, and the expression that it follows
 
     int FindBone(std::string_view name) const; // -1 for none
+    int GetDepth() const;                      // how many bones stand below each other
 };
+// Far more than skeletons have, and few enough for recursion.
+constexpr int kMaxSceneDepth = 1000;
 
 // Replaces what no document can hold: numbers that are none, and a second take of the same name.
 void RepairScene(Scene& scene);

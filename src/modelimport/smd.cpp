@@ -55,7 +55,7 @@ private:
     }
 
     bool HandleTriangleMaterial(const std::string& name) override {
-        m_nMaterial = m_Mesh.FindOrAddMaterial(name);
+        m_Material = name;
         m_Triangle.clear();
         return true;
     }
@@ -82,7 +82,7 @@ private:
         return true;
     }
     bool HandleTriangleEnd() override {
-        m_Mesh.AddFace(m_nMaterial, m_Triangle);
+        m_Mesh.AddFace(m_Mesh.FindOrAddMaterial(m_Material), m_Triangle);
         return true;
     }
     void HandleMissingEnd() override { m_Scene.warnings.emplace_back("the file is cut off: a section has no \"end\""); }
@@ -93,7 +93,7 @@ private:
     std::map<int, std::vector<std::pair<int, CTransform>>> m_Frames;
     SceneMesh m_Mesh;
     VertexWelder m_Welder{m_Mesh};
-    int m_nMaterial = 0;
+    std::string m_Material; // of the next triangles; in damaged files, each line may look like one
     std::vector<SceneCorner> m_Triangle;
     Vector m_Position; // of the vertex
     std::vector<SceneWeight> m_Weights;

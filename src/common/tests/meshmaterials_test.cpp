@@ -32,6 +32,8 @@ TEST(MeshMaterials, HaveTheNamesOfFiles) {
         {"", ""},
     };
     for (const auto& [name, names] : kCases) EXPECT_EQ(Join(GetMeshMaterialNames(name)), names) << name;
+    for (const char separator : {'.', '|'})
+        EXPECT_TRUE(GetMeshMaterialNames("a" + std::string(1'000'000, separator)).empty()) << separator;
 }
 
 TEST(MeshMaterials, LeadToFilesAlsoInTheFolderThatIsSearched) {

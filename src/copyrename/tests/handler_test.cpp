@@ -88,11 +88,12 @@ TEST(Handler, FindsTheSourceFileOfASceneInItsOwnMod) {
 }
 
 TEST(Handler, ListsTheMaterialsOfATextScene) {
-    const TestWorkspace workspace{{"content/village/a.smd",
-                                   "version 1\nnodes\n0 \"root\" -1\nend\ntriangles\nSkin\n0 0 0 0 0 0 1 0 0\n0 1 0 0 "
-                                   "0 0 1 0 0\n0 0 1 0 0 0 1 0 0\n"
-                                   "\"skin\"\n0 0 0 0 0 0 1 0 0\n0 1 0 0 0 0 1 0 0\n0 0 1 0 0 0 1 0 0\n"
-                                   "materials\\skin\n0 0 0 0 0 0 1 0 0\n0 1 0 0 0 0 1 0 0\n0 0 1 0 0 0 1 0 0\nend\n"}};
+    const TestWorkspace workspace{
+        {"content/village/a.smd",
+         "version 1\nnodes\n0 \"root\" -1\nend\ntriangles\n0 0 0 0 0 0 1\nSkin\n0 0 0 0 0 0 1 0 0\n0 1 0 0 "
+         "0 0 1 0 0\n0 0 1 0 0 0 1 0 0\n"
+         "\"skin\"\n0 0 0 0 0 0 1 0 0\n0 1 0 0 0 0 1 0 0\n0 0 1 0 0 0 1 0 0\n"
+         "materials\\skin\n0 0 0 0 0 0 1 0 0\n0 1 0 0 0 0 1 0 0\n0 0 1 0 0 0 1 0 0\nend\n"}};
     CCopyRename_LoadContext context("a.smd");
     FinishLoading(context);
     std::string names;

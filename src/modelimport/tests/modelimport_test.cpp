@@ -467,6 +467,15 @@ TEST_F(ModelImport, TheBoneOfAVertexHasWhatItsWeightsLeave) {
     }
 }
 
+TEST_F(ModelImport, MeshesHaveTheMaterialsOfTheirFaces) {
+    const TestWorkspace workspace = MakeWorkspace(); // a vertex that lacks numbers looks like a material
+    workspace.Write("content/village/models/square.smd",
+                    ReplaceText(kSmd, "triangles\n", "triangles\n0 0 0 0 0 0 1\n"));
+    Scene scene;
+    ASSERT_EQ(ReadSmdScene("c:/content/village/models/square.smd", scene), "");
+    EXPECT_EQ(scene.meshes[0].materials, std::vector<std::string>{"materials/wood.kmat"});
+}
+
 TEST_F(ModelImport, FilesThatAreCutOffAreReported) {
     const TestWorkspace workspace = MakeWorkspace();
     const std::string text = kSmd;
@@ -537,13 +546,24 @@ TEST_F(ModelImport, WhatCantBeReadIsAnErrorWithTheFile) {
     workspace.Write("content/village/models/damaged.fbx", crate);
     workspace.Write("content/village/models/empty.smd", "");
     workspace.Write("content/village/models/text.smd", "hello");
+    std::string deepSmd = "version 1\nnodes\n", deepDmx = "<!-- dmx encoding keyvalues2 1 format model 1 -->\n";
+    std::string closing;
+    for (int i = 0; i < 60000; ++i) {
+        deepSmd += CUtlString::CreateFormatted("%d \"%d\" %d\n", i, i, i - 1);
+        deepDmx += "\"DmeJoint\" { \"children\" \"element_array\" [ ";
+        closing += "] } ";
+    }
+    workspace.Write("content/village/models/deep.smd", deepSmd + "end\n");
+    workspace.Write("content/village/models/deep.dmx", deepDmx + closing);
     for (const char* path : {"",
                              "models/none.fbx",
                              "models/text.fbx",
                              "models/scene.obj",
                              "models/damaged.fbx",
                              "models/empty.smd",
-                             "models/text.smd"}) {
+                             "models/text.smd",
+                             "models/deep.smd",
+                             "models/deep.dmx"}) {
         CModelDocErrorList errors;
         EXPECT_EQ(GetMeshFileLoader().Load(path, MODELDOC_LOAD_MESHES, &errors), -1);
         ASSERT_EQ(errors.m_Errors.Count(), 1);
