@@ -150,12 +150,14 @@ CTransform LimitAnkleToReach(const CAnimPose& pose, const FootFixedData_t& foot,
     if (!HasBone(pose, foot.m_nIKAnchorBoneIndex) || !HasBone(pose, foot.m_nAnkleBoneIndex) || !pose.GetSkeleton())
         return ankle;
     const Vector anchor = pose.GetModelSpaceTransform(foot.m_nIKAnchorBoneIndex).position;
-    if (!((ankle.position - anchor).Length() > foot.m_flMaxIKLength)) return ankle;
+    const Vector animated = pose.GetModelSpaceTransform(foot.m_nAnkleBoneIndex).position;
+    const float reach = std::max(foot.m_flMaxIKLength, (animated - anchor).Length()); // it may stretch its leg further
+    if (!((ankle.position - anchor).Length() > reach)) return ankle;
     // As far as the leg gets on the way there from below its top.
     const float restingHeight = pose.GetSkeleton()->m_modelSpaceTransforms[foot.m_nAnkleBoneIndex].position.z;
     const Vector start(anchor.x, anchor.y, restingHeight), way = ankle.position - start;
     float enter = 0, leave = 0;
-    if (IntersectSegmentWithSphere(start, way, anchor, foot.m_flMaxIKLength, enter, leave))
+    if (IntersectSegmentWithSphere(start, way, anchor, reach, enter, leave))
         ankle.position = start + way * std::max(enter, leave);
     return ankle;
 }

@@ -310,6 +310,23 @@ TEST_F(Characters, PinnedFeetStandOnTheGround) {
     }
 }
 
+TEST_F(Characters, StraightLegsStandWhereTheAnimationHasThem) {
+    const ManClip stands{"stands", 31, true, [](float) {
+                             ManMoment man = Stand();
+                             man.feet[0].ball.x = 12, man.feet[1].ball.x = -2;
+                             man.hips = 36;
+                             return man;
+                         }};
+    const auto man = LoadMan({stands});
+    ASSERT_TRUE(man);
+    for (const char* node : {"CAnimGraphDoc_FootPinningNode", "CAnimGraphDoc_FootLockNode"}) {
+        Character character(man->m_Model, {{node, GetSettings()}}, nullptr);
+        for (int i = 0; i < 60; ++i) character.Update();
+        EXPECT_NEAR(character.GetFoot(0).ball.x, 12, 0.1f) << node;
+        EXPECT_NEAR(character.GetFoot(1).ball.x, -2, 0.1f) << node;
+    }
+}
+
 TEST_F(Characters, BothLegsTakeTheSameStanceScale) {
     const auto man = LoadMan(GetManClips());
     ASSERT_TRUE(man);
