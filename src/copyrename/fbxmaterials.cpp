@@ -11,24 +11,17 @@ namespace {
 
 // --- Which materials count ---
 
+// By any object that has faces, since models show them all.
 bool IsMaterialUsed(const FbxObjects& scene, int64_t id) {
     const auto asChild = scene.connectionsByChild.find(id);
     if (asChild == scene.connectionsByChild.end()) return false;
-    for (const CFbxParseNode* connection : asChild->second) {
-        const auto found = scene.models.find(GetFbxParent(*connection));
-        if (found == scene.models.end()) continue;
-        const CFbxParseNode& model = *found->second;
-        // Exporters leave bare stand-ins behind, which are drawn nowhere.
-        const bool isStandIn = std::ranges::any_of(model.children, [](const CFbxParseNode& child) {
-            return child.name == "Properties70" &&
-                   std::ranges::count_if(child.children, [](auto& property) { return !property.name.empty(); }) < 2;
-        });
-        const FbxObjects::Nodes& parts = scene.connectionsByParent.at(found->first);
-        return !isStandIn && model.values[2].text == "Mesh" && std::ranges::any_of(parts, [&](CFbxParseNode* part) {
-            return GetFbxChild(*part) != 0 && scene.geometries.contains(GetFbxChild(*part));
-        });
-    }
-    return false;
+    return std::ranges::any_of(asChild->second, [&](const CFbxParseNode* connection) {
+        const int64_t model = GetFbxParent(*connection);
+        return scene.models.contains(model) &&
+               std::ranges::any_of(scene.connectionsByParent.at(model), [&](const CFbxParseNode* part) {
+                   return GetFbxChild(*part) != 0 && scene.geometries.contains(GetFbxChild(*part));
+               });
+    });
 }
 
 // Before version 7: whether it leads to the scene in a few steps.

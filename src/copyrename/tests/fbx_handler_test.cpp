@@ -83,6 +83,16 @@ TEST(FbxHandler, FindsTheFilesOfMaterials) {
 		Material: 1, "Material::grey", "" {)",
          "C: \"OO\",1,11\nC: \"OP\",2,1, \"NormalMap\"",
          "grey.kmat\n"},
+        // Also when only the second of its objects has faces, or when that has little more than its place.
+        {R"(Material: 1, "Material::paint", "" {)", "C: \"OO\",1,13\nC: \"OO\",1,11", "paint.kmat\n"},
+        {R"(Model: 14, "Model::lid", "Mesh" {
+			Properties70: {
+				P: "Lcl Translation", "Lcl Translation", "", "A",0,0,5
+			}
+		}
+		Material: 1, "Material::paint", "" {)",
+         "C: \"OO\",10,14\nC: \"OO\",1,14",
+         "paint.kmat\n"},
         // Not used by a mesh.
         {R"(Material: 1, "Material::x", "" {)", "", ""},
         {R"(Material: 1, "Material::x", "" {)", R"(C: "OO",1,12)", ""},
