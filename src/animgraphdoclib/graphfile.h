@@ -16,6 +16,7 @@ std::unique_ptr<CAnimGraphDoc_SubGraph> LoadAnimGraphByName(const CUtlString& fi
 std::unique_ptr<CAnimGraphDoc_SubGraph> LoadAnimGraphFromKV3(std::string_view text, bool resolveSubGraphs,
                                                              CUtlVector<CUtlString>& errors);
 
-// False, with a text for people, when the document can't be saved; the old file is then as it was.
+// Of parameters and tags it saves what RefreshLocalParametersAndTags last found: editors call that before. False, with
+// a text for people, when the document can't be saved; the old file is then as it was.
 bool SaveAnimGraphFile(const CAnimGraphDoc_SubGraph* document, const CUtlString& fileName, CUtlString* error = nullptr);
 bool SaveAnimGraphToKV3(const CAnimGraphDoc_SubGraph& document, KeyValues3& root, CUtlString* error = nullptr);
