@@ -2,6 +2,7 @@
 
 #include "meshprocessing/appendmesh.h"
 #include "meshprocessing/scaleandmirror.h"
+#include "meshprocessing/skinning.h"
 #include "modeldoc/importing.h"
 #include "modeldoc/meshmodifier.h"
 #include "modeldoc/meshnodes/meshes.h"
@@ -9,6 +10,7 @@
 #include "modeldoc/meshnodes/skeletons.h"
 
 #include <algorithm>
+#include <set>
 
 #define FILE_DESCRIPTION                                                                                               \
     "Reference to a content file that will resolve to one or more render meshes. (Plus additional document nodes "     \
@@ -43,6 +45,41 @@ static CBoneList GatherScaledSkeleton(const CModelDoc& imported, float scale) {
 
 // --- Meshes ---------------------------------------------------------------------------------------------
 
+static bool HasLooseVertices(const CPolygonMeshData& mesh) {
+    const CUtlVector<std::span<const BoneWeight_t>> weights = GetBoneWeights(mesh);
+    const auto isLoose = [&](VertexHandle_t vertex) {
+        const int index = mesh.m_Vertices.GetElementDataIndex(vertex);
+        return std::ranges::none_of(weights, [&](const auto& slot) { return slot[index].weight > 0; });
+    };
+    return std::ranges::any_of(mesh.m_Vertices.GetAllHandles(), isLoose);
+}
+
+// What a character wears hangs on a bone of its scene, and only moves with it when the user wants that.
+static void WarnOfLooseMeshes(const CModelDocRenderMeshFileBase& file, const CModelDoc& imported,
+                              const CPolygonMeshData& mesh, CModelDocErrorList& errors) {
+    CUtlVector<CModelDocNode*> animations;
+    file.GetDocument()->FindNodesOfClass("AnimBase", &animations);
+    if (animations.empty() || !HasLooseVertices(mesh)) return;
+    std::set<CUtlString, NoCaseLess> moving; // bones of skins
+    for (const auto* skinned : imported.GetRootNode()->GetChildrenOfType<CModelDocMesh>(ModelDocDepth::All)) {
+        const CPolygonMeshData& data = *skinned->GetMeshData();
+        const CUtlVector<int> unused = FindUnusedBones(data, 0);
+        for (int i = 0; i < data.GetStringList().Count(); ++i)
+            if (!std::ranges::binary_search(unused, i)) moving.insert(data.GetString(i));
+    }
+    const CModelDocNode* skeleton = imported.FindSingletonNode("Skeleton");
+    for (const auto* place : skeleton->GetChildrenOfType<CModelDocMeshParentTransform>(ModelDocDepth::All)) {
+        const CModelDocBone* bone = place->GetParentBone();
+        while (bone && !moving.contains(bone->GetName())) bone = bone->GetParentBone();
+        if (bone && file.GetImportFilter().Uses(place->m_sChildMeshName))
+            errors.ReportWarning(&file,
+                                 "\"%s\" hangs on the bone \"%s\", but doesn't move with it: switch on \"Skin Parented "
+                                 "Transforms\" for that",
+                                 place->m_sChildMeshName.Get(),
+                                 bone->GetName());
+    }
+}
+
 bool CModelDocRenderMeshFileBase::LoadMeshFromFile(IModelDocMeshFileLoader& context, CPolygonMeshData& mesh,
                                                    CModelDocErrorList& errors, CModelDoc* target) {
     const CModelDocCompileSource source(context, GetFileName(), GetLoadMode(), &errors);
@@ -70,6 +107,7 @@ bool CModelDocRenderMeshFileBase::LoadMeshFromFile(IModelDocMeshFileLoader& cont
         *this, mesh, bones, errors, isAppended ? MeshModifierScope_t::Own : MeshModifierScope_t::OwnAndAbove);
     StripBonePrefixFromMesh(mesh, bones, errors);
     if (!target) return true;
+    if (!settings.m_bSkinParentedTransforms) WarnOfLooseMeshes(*this, *imported, mesh, errors);
 
     AddSkeletonBones(bones, *target, false, *imported);
     RebindMeshToSkeleton(mesh, bones, GatherSkeleton(*target));

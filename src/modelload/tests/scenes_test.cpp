@@ -2,6 +2,7 @@
 #include "meshprocessing/meshtransform.h"
 #include "meshprocessing/skinning.h"
 #include "modeldata/modelstate.h"
+#include "modelimport/tests/fbxtext.h"
 #include "testmodel.h"
 
 namespace {
@@ -233,6 +234,40 @@ TEST_F(ScenesTest, MeshesWithoutSkinMoveWithTheirOwnPlaces) {
             EXPECT_NEAR(pose[bone].position.x, isSecond ? 50 : 0, 0.01f);
             EXPECT_NEAR(pose[bone].position.z, isSecond ? 100 : 0, 0.01f);
         }
+    }
+}
+
+TEST_F(ScenesTest, AHatThatStaysBehindIsNamed) {
+    FbxText scene;
+    scene.AddObject(1, 0, "body");
+    scene.AddTriangle(2, 1);
+    scene.AddObject(3, 0, "head");
+    scene.AddObject(4, 3, "hat");
+    scene.AddTriangle(5, 4);
+    scene.Add("Deformer", 6, "Deformer::", "Skin", "");
+    scene.Connect(6, 2);
+    scene.AddCluster(7, 6, 3, "0,1,2");
+    scene.AddTake(10, "nod");
+    scene.AddCurve(20, 10, 3, "Lcl Rotation", "Y", {{0, 0}, {5, 20}});
+    const TestWorkspace workspace{{"content/village/models/man.fbx", scene.GetText()}};
+    const std::string nod = R"({ _class = "AnimFile" name = "nod" source_filename = "models/man.fbx" })";
+    const struct {
+        std::string below, animations;
+        int warnings;
+    } cases[] = {
+        {"", nod, 1},
+        {"", "", 0}, // nothing moves
+        {R"({ _class = "RenderMeshMarkup" skin_parented_transforms = true })", nod, 0},
+        {R"({ _class = "SkinToSingleBone" bone_name = "head" })", nod, 0},
+    };
+    for (const auto& c : cases) {
+        CUtlVector<ModelDocErrorEntry_t> warnings;
+        ASSERT_TRUE(LoadTestModel(R"({ _class = "RenderMeshFile" filename = "models/man.fbx" children = [ )" + c.below +
+                                      " ] }, " + c.animations,
+                                  &warnings));
+        EXPECT_EQ(warnings.Count(), c.warnings) << c.below;
+        for (const ModelDocErrorEntry_t& entry : warnings)
+            EXPECT_NE(entry.m_Text.find(R"("hat" hangs on the bone "head")"), entry.m_Text.npos) << entry.m_Text;
     }
 }
 
