@@ -85,6 +85,11 @@ Vector CAnimUpdateContext::GetVectorValue(AnimVectorSource source, CAnimParamHan
     return source == AnimVectorSource::VectorParameter ? GetParameterValue(handle).Get(unknown) : unknown;
 }
 
+float CAnimUpdateContext::ToTransitionTime(float seconds) const {
+    const bool plays = m_flTimeScale > 0 && m_flTransitionScale > 0 && !IsEndless(seconds);
+    return plays ? seconds * (m_flTransitionScale / m_flTimeScale) : seconds;
+}
+
 // --- The walk over the nodes ----------------------------------------------------------------------------
 
 void CAnimUpdateContext::ResetForUpdate() {

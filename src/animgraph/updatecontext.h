@@ -33,6 +33,7 @@ public:
     float GetDeltaTime() const;                                      // from 0 to 0.2
     float GetTimeScale() const { return m_flTimeScale; }             // at which the current node plays
     float GetTransitionScale() const { return m_flTransitionScale; } // and goes over from one child to another
+    float ToTransitionTime(float seconds) const; // how long a transition gets on while the node plays that much
     uint32_t GetUpdateId() const { return m_Settings.m_updateID; }
 
     // --- The graph and the character ---------------------------------------------------------------------

@@ -101,8 +101,8 @@ bool CChoiceUpdateNode::HasCycleEnded(CAnimUpdateContext& context) const {
     const float cycle = child->GetCycle(context);
     // While it fades in, it is a short one, which is followed by the next when it ends.
     const bool isFading = context.Get(m_shares)[data.m_currentChoice] < 1;
-    const float played = context.GetTimeScale() / context.GetTransitionScale(); // of the child in a second of the blend
-    if (m_bCrossFade && !isFading && child->GetTimeRemaining(context) <= m_blendTime * played) return true;
+    if (m_bCrossFade && !isFading && context.ToTransitionTime(child->GetTimeRemaining(context)) <= m_blendTime)
+        return true;
     if (cycle == 1 || cycle < previousCycle) return true;
     previousCycle = cycle;
     return false;
@@ -116,6 +116,8 @@ void CChoiceUpdateNode::PreUpdate(CAnimUpdateContext& context) const {
         (!m_children.IsValidIndex(data.m_currentChoice) ||
          (m_choiceChangeMethod != ChoiceChangeMethod::OnReset && HasCycleEnded(context))))
         Choose(context, 0);
+    if (std::exchange(data.m_shownChoice, data.m_currentChoice) != data.m_currentChoice)
+        data.m_nChangeUpdateId = context.GetUpdateId();
     data.m_blend.Update(context, ShouldEvaluateLogic(context));
     if (m_children.IsValidIndex(data.m_currentChoice))
         CrossFade(
@@ -171,6 +173,6 @@ void CChoiceUpdateNode::GetFootMotion(CAnimUpdateContext& context, const Positio
     const CAnimUpdateNodeBase* child = GetCurrentChild(context);
     if (!child) return;
     child->GetCachedFootMotion(context, root, feet);
-    if (context.Get(m_data).m_blend.HasJustStarted(context))
+    if (context.Get(m_data).m_nChangeUpdateId == context.GetUpdateId())
         for (CFootMotionState& foot : feet.Feet()) foot.m_bFlag = true;
 }

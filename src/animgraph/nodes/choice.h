@@ -19,6 +19,8 @@ struct ChoiceInstanceData {
     FIELD(CAnimNetVar<int32_t>, m_currentChoice, -1)
     FIELD(CAnimProgress, m_blend) // since the choice
     FIELD(float, m_choicePreviousCycle)
+    FIELD(int32_t, m_shownChoice, -1) // in the last update
+    FIELD(uint32_t, m_nChangeUpdateId, 0xffffffff)
     END_FIELDS
 };
 

@@ -89,7 +89,8 @@ void CSelectorUpdateNode::UpdateTag(CAnimUpdateContext& context) const {
     bool isActive = true;
     if (m_eTagBehavior == SelectorTagBehavior_OffWhenFinished) isActive = child && !child->IsFinished(context);
     if (m_eTagBehavior == SelectorTagBehavior_OffBeforeFinished)
-        isActive = child && child->GetTimeRemaining(context) > m_flBlendTime.GetValue(context);
+        isActive =
+            child && context.ToTransitionTime(child->GetTimeRemaining(context)) > m_flBlendTime.GetValue(context);
     if (isActive) context.ActivateTag(m_tags[current], context.GetTime());
 }
 

@@ -21,6 +21,17 @@ static Vector GetVelocityOf(CAnimUpdateContext& context, const CAnimUpdateNodeBa
     return DirectionToWorld(context, child.GetCachedMovementInfo(context).m_vVelocityMS) / speed;
 }
 
+// Never more than was there at the transition: what the game moves doesn't get faster when slow motion ends.
+static float GetSpeedOfKeptVelocity(const StateNodeInstanceData& data) {
+    return std::min(data.m_flSpeed, data.m_flTransitionSpeed);
+}
+// In the time of the blend, which isn't that of clips that are kept in step with others.
+static Vector GetVelocityInBlend(const StateNodeInstanceData& data) {
+    const float speed = data.m_blend.m_flSpeed;
+    return speed > 0 ? data.m_vTransitionVelocityDeltaWS * (GetSpeedOfKeptVelocity(data) / speed)
+                     : data.m_vTransitionVelocityDeltaWS; // nothing jumps in a pause
+}
+
 bool CStateMachineUpdateNode::IsTransitionNew(CAnimUpdateContext& context) const {
     return context.Get(m_data).m_transitionStartUpdateId == context.GetUpdateId();
 }
@@ -60,8 +71,7 @@ CRootMotion CStateMachineUpdateNode::GetMovementInfo(CAnimUpdateContext& context
     const CStateNodeTransitionData* transition = GetCurrentTransition(context);
     if (!transition) return motion;
     const float progress = GetVelocityProgress(context, *transition);
-    // Never more than was there at the transition: what the game moves doesn't get faster when slow motion ends.
-    const float speed = std::min(data.m_flSpeed, data.m_flTransitionSpeed);
+    const float speed = GetSpeedOfKeptVelocity(data);
     const CAnimUpdateNodeBase* source = GetChildOf(data.m_sourceStateIndex);
     if (source && (progress == 0 || IsTransitionNew(context))) {
         motion = source->GetCachedMovementInfo(context);
@@ -79,7 +89,7 @@ PositionAndYaw_t CStateMachineUpdateNode::GetMotionToCycleEnd(CAnimUpdateContext
     if (!GetCurrentTransition(context)) return motion;
     const StateNodeInstanceData& data = context.Get(m_data);
     const float elapsed = data.m_blend.m_flSeconds;
-    const Vector way = GetStoppingDisplacement(elapsed, GetBlendDuration(context), data.m_vTransitionVelocityDeltaWS);
+    const Vector way = GetStoppingDisplacement(elapsed, GetBlendDuration(context), GetVelocityInBlend(data));
     return motion + PositionAndYaw_t(DirectionToModel(context, way), 0);
 }
 
@@ -92,9 +102,10 @@ void CStateMachineUpdateNode::GetFootMotion(CAnimUpdateContext& context, const P
     const StateNodeInstanceData& data = context.Get(m_data);
     const float elapsed = data.m_blend.m_flSeconds;
     const float duration = GetBlendDuration(context);
+    const Vector velocity = GetVelocityInBlend(data);
     for (CFootMotionState& foot : feet.Feet()) {
         const float end = std::min(elapsed + foot.GetTimeToStrideEnd(), duration);
-        const Vector way = GetStoppingDisplacementOver(elapsed, end, duration, data.m_vTransitionVelocityDeltaWS);
+        const Vector way = GetStoppingDisplacementOver(elapsed, end, duration, velocity);
         foot.m_toNextStance += PositionAndYaw_t(root.InverseRotateVector(way), 0);
         if (IsTransitionNew(context)) foot.m_bFlag = true;
     }

@@ -92,7 +92,9 @@ struct StateNodeQueries final : IAnimStateQueries {
     StateNodeQueries(const CStateMachineUpdateNode& node, CAnimUpdateContext& context) : node(node), context(context) {}
 
     float GetTimeInState() override { return node.m_stateMachine.GetTimeInState(context); }
-    float GetTimeTillFinished() override { return node.CSwitchUpdateNode::GetTimeRemaining(context); }
+    float GetTimeTillFinished() override {
+        return context.ToTransitionTime(node.CSwitchUpdateNode::GetTimeRemaining(context));
+    }
     float GetCycle() override { return node.GetCycle(context); }
     float GetStateWeight(int state) override {
         return node.m_stateData.IsValidIndex(state) ? node.GetStateWeights(context)[state] : 0;

@@ -105,6 +105,7 @@ TEST(BlendNode, KeepsClipsInStepButNoTransitions) {
             NodeTest test;
             auto &before = test.AddClip(0), &after = test.AddClip(100), &other = test.AddClip(0);
             after.duration = duration;
+            before.motion = {10, 0, 0, 0}; // so fast, the character comes to rest in the transition
             const CAnimParamHandle choice = test.AddParameter(new CBoolAnimParameter);
             test.graph->m_pParamListUpdater->m_parameters[0]->m_name = "changes";
             const CAnimUpdateNodeBase* changing = nullptr;
@@ -129,8 +130,30 @@ TEST(BlendNode, KeepsClipsInStepButNoTransitions) {
             for (int i = 1; i <= 10; ++i) {
                 test.Update(0.05f);
                 EXPECT_NEAR(test.GetHeight(), 50 * CBlendCurve().GetWeight(float(i) / 10), 0.1f) << "step " << i;
+                if (!hasStates) continue;
+                const float speed = changing->GetMovementInfo(test.Context()).m_vVelocityMS.x, left = 0.5f - 0.05f * i;
+                EXPECT_NEAR(changing->GetMotionToCycleEnd(test.Context(), 1).x, speed * left / 2, 0.01f);
             }
         }
+}
+
+// So a state that is almost finished is left when as much time is left as the transition takes.
+TEST(BlendNode, TransitionsBeginInTimeForTheEndOfAClipThatIsKeptInStep) {
+    for (const float remaining : {0.7f, 0.9f}) {
+        NodeTest test;
+        auto &clip = test.AddClip(0), &next = test.AddClip(100), &other = test.AddClip(0);
+        clip.duration = 4; // with the other one, it takes 2.5
+        clip.remaining = remaining;
+        auto& states = test.AddStateMachine({&clip, &next}, "GetTimeTillFinished() <= 0.5 ? 1 : -1", 0.5f);
+        auto& blend = test.Add<CBlendUpdateNode>();
+        blend.m_children = {ChildOf(states), ChildOf(other)};
+        blend.m_sortedOrder = {0, 1};
+        blend.m_targetValues = {-1, 1}; // half of each
+        blend.m_bSyncCycles = blend.m_bLoop = true;
+        test.Update();
+        test.Update();
+        EXPECT_EQ(states.m_stateMachine.GetCurrentStateIndex(test.Context()), remaining < 0.8f) << remaining;
+    }
 }
 
 // --- Blend2D --------------------------------------------------------------------------------------------
@@ -522,6 +545,23 @@ TEST(ChoiceNode, CrossFadesBetweenClipsThatAreShorterThanTheBlend) {
         }
         EXPECT_GT(highest, 120) << "all have their turn";
     }
+}
+
+TEST(ChoiceNode, FeetHearOfEachChangeAlsoToAClipThatStillBlendsOut) {
+    ChoiceTest test(ChoiceMethod::Iterate);
+    test.choice->m_blendTime = 0.8f;
+    const auto hasChanged = [&] {
+        CFootMotionArray feet(1);
+        test.choice->GetFootMotion(test.Context(), {}, feet);
+        return feet[0].m_bFlag;
+    };
+    for (int i = 0; i < 5; ++i) {
+        test.Next();
+        EXPECT_TRUE(hasChanged()) << i;
+    }
+    for (CTestClip* clip : test.clips) clip->cycle = 0.5f;
+    for (int i = 0; i < 2; ++i) test.Update();
+    EXPECT_FALSE(hasChanged());
 }
 
 TEST(ChoiceNode, BlendsIntoTheNextChildAndRemembersIt) {
