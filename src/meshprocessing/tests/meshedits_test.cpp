@@ -1,4 +1,5 @@
 #include "gridmesh.h"
+#include "mathlib/geometry.h"
 #include "meshprocessing/facetriangles.h"
 #include "meshprocessing/skinning.h"
 #include "meshprocessing/slicemesh.h"
@@ -104,6 +105,28 @@ TEST(SliceMesh, TakesOnlyTheTipOfALargeFace) {
             const auto at = [&](int i) { return mesh.m_Vertices.GetValue<Vector>(positions, kept[i]); };
             for (int i = 2; i < kept.Count(); ++i) area += CrossProduct(at(i - 1) - at(0), at(i) - at(0)).Length() / 2;
             EXPECT_NEAR(area / (size * size / 2), 1 - cut * cut, 0.002f);
+        }
+}
+
+TEST(SliceMesh, KeepsAllTipsOfAFace) {
+    // Two tips below the plane, and between them a notch that ends near it.
+    for (const float notch : {-0.005f, 0.0f, 0.005f})
+        for (const float tilt : {0.0f, 0.7f}) {
+            CPolygonMeshData mesh;
+            const int positions = mesh.m_Vertices.m_Streams.AddStream("position", MeshStreamType::Position3D);
+            const CUtlVector<VertexHandle_t> v = mesh.AddVertices(5);
+            const Vector corners[] = {{-2, 1, 0}, {-1, -1, 0}, {0, notch, 0}, {1, -1, 0}, {2, 1, 0}};
+            for (int i = 0; i < 5; ++i) mesh.m_Vertices.SetValue(positions, v[i], corners[i]);
+            mesh.AddFace(v, 0);
+            ASSERT_TRUE(SliceMeshByPlane(mesh, {{0, std::cos(tilt), std::sin(tilt)}, 0}, true));
+            EXPECT_EQ(FindFault(mesh), "");
+            CUtlVector<Vector> points;
+            CUtlVector<int> triangles;
+            ASSERT_TRUE(AppendMeshTriangles(mesh, points, triangles));
+            float area = 0;
+            for (int i = 0; i < triangles.Count(); i += 3)
+                area += TriangleArea(points[triangles[i]], points[triangles[i + 1]], points[triangles[i + 2]]);
+            EXPECT_NEAR(area, 1.5f, 0.01f) << notch << " " << tilt;
         }
 }
 
