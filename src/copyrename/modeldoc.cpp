@@ -9,7 +9,6 @@
 #include "copyrename/modelmaterials.h"
 #include "copyrename/names.h"
 #include "iface/filesystem.h"
-#include "iface/globals.h"
 
 #include <algorithm>
 

@@ -2,7 +2,6 @@
 #include "mapdoc/gamedata/ownkeys.h"
 #include "mapdoc/mapdoc.h"
 #include "mapdoc/transformoperation.h"
-#include "mathlib/geometry.h"
 
 // --- The node's own -------------------------------------------------------------------------------------
 

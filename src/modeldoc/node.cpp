@@ -1,6 +1,5 @@
 #include "modeldoc/node.h"
 
-#include "mathlib/kmatrix.h"
 #include "modeldoc/animgraphcompatibility.h"
 #include "modeldoc/childdocuments.h"
 #include "modeldoc/members.h"

@@ -2,7 +2,6 @@
 
 #include "mapdoc/gamedata/ownkeys.h"
 #include "mapdoc/instances/editscopes.h"
-#include "mapdoc/transformoperation.h"
 
 CUtlString CMapInstance::GetDisplayName() const {
     const CMapNode* target = GetTarget();

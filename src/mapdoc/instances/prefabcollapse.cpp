@@ -1,6 +1,5 @@
 // A prefab becomes a group of the map around it, without the other map.
 
-#include "iface/globals.h"
 #include "mapdoc/gamedata/ownkeys.h"
 #include "mapdoc/instances/editscopes.h"
 #include "mapdoc/instances/prefab.h"

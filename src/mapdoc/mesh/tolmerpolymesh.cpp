@@ -4,7 +4,6 @@
 #include "mapdoc/mesh/meshsubdivision.h"
 #include "mapdoc/mesh/meshtexturing.h"
 #include "polygonmesh/materialfaces.h"
-#include "polygonmesh/queries.h"
 #include "polygonmesh/subdivision.h"
 
 #include <numeric>

@@ -1,6 +1,5 @@
 #include "mapdoc/selection/mapitem.h"
 
-#include "mapdoc/mesh/meshpositions.h"
 #include "mapdoc/selection/parts.h"
 #include "mapdoc/selection/selectionhandles.h"
 #include "polygonmesh/edgechains.h"

@@ -6,7 +6,6 @@
 #include "mapdoc/resources.h"
 #include "mapdoc/smartprops/parameter.h"
 #include "mapdoc/smartprops/smartproplocator.h"
-#include "morv0/logging.h"
 #include "schemalib/serialize.h"
 
 ENUM_ROWS(SmartPropShadows_t, SMARTPROP_SHADOWS)

@@ -2,7 +2,6 @@
 
 #include "basemap.h"
 #include "mapdoc/entities/entity.h"
-#include "mapdoc/gamedata/gameconfig.h"
 #include "mapdoc/gamedata/ownkeys.h"
 #include "mapdoc/groups/groups.h"
 #include "mapdoc/mapdoc.h"

@@ -3,7 +3,6 @@
 #include "iface/globals.h"
 #include "meshprocessing/adjacency.h"
 #include "meshprocessing/selection.h"
-#include "meshprocessing/vertexstreams.h"
 #include "modeldoc/errorlist.h"
 #include "modeldoc/gamedata/materialgroups.h"
 #include "modeldoc/growselection.h"

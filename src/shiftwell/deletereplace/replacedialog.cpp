@@ -1,6 +1,5 @@
 #include "shiftwell/deletereplace/replacedialog.h"
 
-#include "copyrename/filekinds.h"
 #include "copyrename/messagebox.h"
 #include "iface/assetsystem.h"
 #include "iface/globals.h"
