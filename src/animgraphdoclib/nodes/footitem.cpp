@@ -39,11 +39,9 @@ FootFixedData_t CompileFoot(const FootItem_t& item, const CAnimGraphDoc_Node& no
                           definition->m_ankleBoneName.Get());
     }
 
-    if (item.m_IKChainName.IsEmpty()) return foot;
-    const CUtlVector<IKChainData>& chains = GetIKChains(*model);
-    const auto chain = std::ranges::find(chains, item.m_IKChainName, &IKChainData::m_Name);
-    if (chain == chains.end()) return foot;
-    foot.m_ikChainIndex = int32_t(chain - chains.begin());
+    foot.m_ikChainIndex = FindIKChain(item.m_IKChainName, node, context);
+    if (foot.m_ikChainIndex < 0) return foot;
+    const IKChainData* chain = &GetIKChains(*model)[foot.m_ikChainIndex];
     if (chain->m_Joints.Count() < 3) return foot; // no leg
     foot.m_nIKAnchorBoneIndex = chain->GetJointBoneIndex(*model, 0);
     foot.m_flMaxIKLength = GetChainLength(*chain, *model);

@@ -12,6 +12,6 @@ struct FootItem_t { // an element of a node's list
     float m_flMaxRotationRight;
 };
 
-// What the model lacks stays -1. Missing bones are reported; a missing foot or chain is up to the caller.
+// What the model lacks stays -1. Missing bones and chains are reported; a missing foot is up to the caller.
 FootFixedData_t CompileFoot(const FootItem_t& item, const CAnimGraphDoc_Node& node,
                             CAnimGraphDoc_CompileContext& context);

@@ -64,8 +64,6 @@ FootFixedData_t CAnimGraphDoc_FootPinningNode::CompileItem(const CFootPinningIte
     foot.m_nTagIndex = context.GetTagIndex(item.m_tag);
     if (foot.m_flMaxIKLength > 0) foot.m_flMaxIKLength *= m_flMaxLegStraightAmount;
     if (foot.m_nFootIndex < 0) context.Error(this, "Failed to find foot with name \"%s\"", item.m_footName.Get());
-    if (foot.m_ikChainIndex < 0 && !item.m_ikChainName.IsEmpty())
-        context.Error(this, "Failed to find IK chain with name \"%s\"", item.m_ikChainName.Get());
     return foot;
 }
 

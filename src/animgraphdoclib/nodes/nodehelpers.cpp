@@ -1,5 +1,6 @@
 #include "nodehelpers.h"
 
+#include "animgraph/ik/ikchain.h"
 #include "modeldata/model.h"
 
 #include <algorithm>
@@ -9,6 +10,15 @@ int FindBone(const CAnimGraphDoc_CompileContext& context, const CUtlString& name
 }
 int FindBoneMask(const CAnimGraphDoc_CompileContext& context, const CUtlString& name) {
     return context.GetModel() ? context.GetModel()->FindBoneMaskIndex(name) : -1;
+}
+
+int FindIKChain(const CUtlString& name, const CAnimGraphDoc_Node& node, CAnimGraphDoc_CompileContext& context) {
+    if (!context.GetModel() || name.IsEmpty()) return -1;
+    const CUtlVector<IKChainData>& chains = GetIKChains(*context.GetModel());
+    const auto chain = std::ranges::find(chains, name, &IKChainData::m_Name);
+    if (chain != chains.end()) return int(chain - chains.begin());
+    context.Error(&node, "Failed to find IK chain with name \"%s\"", name.Get());
+    return -1;
 }
 
 CAnimAttachment CompileAttachment(const CUtlString& name, const Reflection::Object& object,

@@ -39,6 +39,8 @@ constexpr bool IsPositionSource(AnimVectorSource source) {
 
 int FindBone(const CAnimGraphDoc_CompileContext& context, const CUtlString& name);
 int FindBoneMask(const CAnimGraphDoc_CompileContext& context, const CUtlString& name);
+// Among GetIKChains. An error about the node says when the model hasn't got it.
+int FindIKChain(const CUtlString& name, const CAnimGraphDoc_Node& node, CAnimGraphDoc_CompileContext& context);
 
 // The letter case of the name counts. When there is none, the error says so, and the attachment isn't valid.
 CAnimAttachment CompileAttachment(const CUtlString& name, const Reflection::Object& object,

@@ -85,19 +85,20 @@ CSmartPtr<CAnimUpdateNodeBase> CAnimGraphDoc_SolveIKChainNode::Compile(CAnimGrap
     node->m_opFixedData.m_ChainsToSolveData.resize(count);
     for (int i = 0; i < m_IkChains.Count(); ++i) {
         const CSolveIKChainAnimNodeChainData& source = m_IkChains[i];
-        const auto chain = std::ranges::find(chains, source.m_IkChain, &IKChainData::m_Name);
-        if (chain == chains.end()) continue;
+        const int index = FindIKChain(source.m_IkChain, *this, context);
+        if (index < 0) continue;
         if (i >= count) {
             context.Warning(
                 this, "IK chain %s is left out: the list is longer than the model has chains", source.m_IkChain.Get());
             continue;
         }
         ChainToSolveData_t& target = node->m_opFixedData.m_ChainsToSolveData[i];
-        target.m_nChainIndex = int(chain - chains.begin());
+        const IKChainData& chain = chains[index];
+        target.m_nChainIndex = index;
         target.m_SolverSettings = source.IsOverride(source.m_SolverSettingSource) ? source.m_OverrideSolverSettings
-                                                                                  : chain->m_DefaultSolverSettings;
+                                                                                  : chain.m_DefaultSolverSettings;
         target.m_TargetSettings = source.IsOverride(source.m_TargetSettingSource) ? source.m_OverrideTargetSettings
-                                                                                  : chain->m_DefaultTargetSettings;
+                                                                                  : chain.m_DefaultTargetSettings;
         target.m_DebugSetting = source.m_DebugSetting;
         target.m_vDebugOffset = source.m_vDebugOffset;
         target.m_flDebugNormalizedValue = source.m_flDebugNormalizedLength;
