@@ -61,11 +61,12 @@ bool CElementDocument::Load(const char* path, CUtlString* error) {
     return false;
 }
 
-bool CElementDocument::Save(const char* path, CUtlString* error) {
+bool CElementDocument::Save(CUtlBuffer& content, CUtlString* error) {
     const WarningScope warnings;
+    content.SetBufferType(!g_pDataModel->FindSerializer(m_Header.encoding)->IsBinary(), false);
     // An old document may have had another format when it was read.
     const char* format = g_pDataModel->GetFileFormat(m_File);
-    if (g_pDataModel->SaveToFile(path, nullptr, m_Header.encoding, format, m_pRoot)) return true;
+    if (g_pDataModel->Serialize(content, m_Header.encoding, format, m_pRoot->GetHandle())) return true;
     *error = warnings.GetReport();
     return false;
 }
@@ -77,7 +78,7 @@ bool CListedElementDocument::Load(const char* path, CUtlString*) {
            UnserializeDMX(path, nullptr, &m_File, DmxContents::References) && m_File.GetRoot();
 }
 
-bool CListedElementDocument::Save(const char*, CUtlString*) { return false; }
+bool CListedElementDocument::Save(CUtlBuffer&, CUtlString*) { return false; }
 
 bool FixupElementFile(CReferenceVisitor& visit, const FixupTexts_t& texts, NewDocumentFn newDocument,
                       const std::function<void(const CDmxContext& file)>& list) {

@@ -10,7 +10,7 @@ public:
     CElementDocument();
     ~CElementDocument() override;
     bool Load(const char* path, CUtlString* error) override;
-    bool Save(const char* path, CUtlString* error) override; // in the encoding that it came in
+    bool Save(CUtlBuffer& content, CUtlString* error) override; // in the encoding that it came in
 
 protected:
     std::vector<CDmElement*> GetElements() const; // all of the document, each once
@@ -28,7 +28,7 @@ private:
 class CListedElementDocument : public IReferenceDocument {
 public:
     bool Load(const char* path, CUtlString* error) override;
-    bool Save(const char* path, CUtlString* error) override; // always false
+    bool Save(CUtlBuffer& content, CUtlString* error) override; // always false
 
 protected:
     CDmxContext m_File;

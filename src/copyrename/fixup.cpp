@@ -13,16 +13,18 @@ int64_t GetLastChange(const CReferenceVisitor& visit) {
     return visit.m_File.bEditOnly && visit.WritesFile() ? g_pFullFileSystem->GetFileTime(visit.GetPath().c_str()) : 0;
 }
 
-// Says what becomes of the file; `write` answers whether it was saved. `lastChange` is from before it was read.
-template <class Write>
-bool Finish(CReferenceVisitor& visit, const FixupTexts_t& texts, int64_t lastChange, Write write) {
+// Says what becomes of the file. `save` puts its new content together, which also takes seconds for a large map.
+// `lastChange` is from before it was read.
+template <class Save> bool Finish(CReferenceVisitor& visit, const FixupTexts_t& texts, int64_t lastChange, Save save) {
     if (texts.unchanged && !visit.HasChanges()) return visit.Report(texts.unchanged), true;
     if (!visit.WritesFile()) return visit.Report(texts.preview), true;
+    CUtlBuffer content;
+    bool isSaved = save(content);
     if (GetLastChange(visit) != lastChange) {
         visit.Report("<font color=red>&nbsp;&nbsp;ERROR: Somebody has saved {path} meanwhile. Try again.</font><br>\n");
         return false;
     }
-    const bool isSaved = write();
+    isSaved = isSaved && g_pFullFileSystem->WriteFile(visit.GetPath().c_str(), nullptr, content);
     visit.Report(isSaved ? texts.saved : texts.writeFailed);
     return isSaved;
 }
@@ -47,8 +49,9 @@ bool FixupFile(CReferenceVisitor& visit, const FixupTexts_t& texts, const Rewrit
     const bool isRewritten = rewrite(content, error);
     visit.ReportRemaps();
     visit.m_Report.Append(error);
-    return isRewritten && Finish(visit, texts, lastChange, [&] {
-               return g_pFullFileSystem->WriteFile(path, nullptr, CUtlBuffer::Reading(content));
+    return isRewritten && Finish(visit, texts, lastChange, [&](CUtlBuffer& saved) {
+               saved = CUtlBuffer::Reading(content);
+               return true;
            });
 }
 
@@ -82,7 +85,8 @@ bool FixupDocument(CReferenceVisitor& visit, const FixupTexts_t& texts, NewDocum
     }
     const bool isVisited = document->VisitReferences(visit);
     visit.ReportRemaps();
-    const bool isFinished = isVisited && Finish(visit, texts, lastChange, [&] { return document->Save(path, &error); });
+    const bool isFinished =
+        isVisited && Finish(visit, texts, lastChange, [&](CUtlBuffer& saved) { return document->Save(saved, &error); });
     visit.m_Report.Append(error);
     return isFinished;
 }

@@ -95,6 +95,33 @@ TEST(Fixup, KeepsWhatSomebodySavesMeanwhile) {
     EXPECT_NE(report.find("Somebody has saved c:/content/village/a.kdata meanwhile"), report.npos) << report;
 }
 
+// Putting a large document together takes as long as reading it.
+TEST(Fixup, KeepsWhatSomebodySavesWhileADocumentIsWritten) {
+    static const TestWorkspace* s_pWorkspace;
+    struct SlowDocument : IReferenceDocument {
+        bool Load(const char*, CUtlString*) override { return true; }
+        bool VisitReferences(CReferenceVisitor&) override { return true; }
+        bool Save(CUtlBuffer& content, CUtlString*) override {
+            s_pWorkspace->Write("content/village/a.kdata", "saved");
+            std::filesystem::last_write_time(s_pWorkspace->NativePath("content/village/a.kdata"), {});
+            content.Printf("rewritten");
+            return true;
+        }
+    };
+    const TestWorkspace workspace{{"content/village/a.kdata", "b.tga\n"}, {"content/village/b.tga", ""}};
+    s_pWorkspace = &workspace;
+    CCopyRename_LoadContext context("a.kdata");
+    FinishLoading(context);
+    const CopyRenameRequest_t request = MoveFiles(context, {{"b.tga", "c.tga"}, {"a.kdata", "a.kdata"}});
+    CopyRenameFileEntry_t file = request.entries[1];
+    file.bEditOnly = true;
+    CBufferString report;
+    CReferenceVisitor visit(*file.handler, request, file, report);
+    EXPECT_FALSE(FixupDocument(
+        visit, {}, []() -> std::unique_ptr<IReferenceDocument> { return std::make_unique<SlowDocument>(); }));
+    EXPECT_EQ(workspace.Read("content/village/a.kdata"), "saved");
+}
+
 TEST(Fixup, IsRefusedBeforehandWhenItsLibraryIsMissing) {
     const TestWorkspace workspace{{"content/village/a.kdata", "b.tga\nc.tga\n"}, {"content/village/b.tga", ""}};
     CCopyRename_LoadContext context("a.kdata");
