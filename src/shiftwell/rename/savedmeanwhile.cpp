@@ -8,6 +8,7 @@
 #include "shiftwell/runs/namesakes.h"
 
 #include <algorithm>
+#include <thread>
 
 SavedMeanwhile::SavedMeanwhile(CopyRenameRequest_t& request) : m_Request(request) {
     for (const CopyRenameFileEntry_t& entry : request.entries)
@@ -19,6 +20,19 @@ void SavedMeanwhile::NoteOwn(const CopyRenameFileEntry_t& entry) {
     m_OwnTimes[entry.destinationName] = g_pFullFileSystem->GetFileTime(entry.destinationPath.c_str());
 }
 
+// Some programs write into the file itself, which takes a moment. Until they are done, nobody can say what it names.
+static void WaitForWriters(const CUtlVector<CUtlString>& names) {
+    constexpr int kTurns = 50; // five seconds: somebody may write for ever
+    std::vector<int64_t> times;
+    for (int turn = 0; turn < kTurns; ++turn) {
+        std::vector<int64_t> now;
+        for (const CUtlString& name : names) now.push_back(g_pFullFileSystem->GetFileTime(name.c_str(), "CONTENT"));
+        if (now == times) return;
+        times = std::move(now);
+        std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    }
+}
+
 CUtlVector<CCopyRename_Base*> SavedMeanwhile::FindFollowers() {
     if (m_Renamed.empty()) return {};
     CUtlVector<CUtlString> names;
@@ -28,6 +42,7 @@ CUtlVector<CCopyRename_Base*> SavedMeanwhile::FindFollowers() {
         if (!m_Renamed.contains(name) && (own == m_OwnTimes.end() || own->second != time)) names.push_back(name);
     }
     if (names.empty()) return {};
+    WaitForWriters(names);
 
     const auto files = std::make_shared<CCopyRename_LoadContext>("");
     m_Request.lateFiles.push_back(files);

@@ -22,6 +22,7 @@
 #include <gtest/gtest.h>
 #include <regex>
 #include <sys/stat.h>
+#include <thread>
 #include <unistd.h>
 
 namespace {
@@ -324,7 +325,8 @@ TEST(MoveAssets, AModMayBeCalledWhateverArtistsLike) {
 // Each time a bit later: one is new, and the other had been rewritten already.
 TEST(MoveAssets, FilesThatOthersSaveMeanwhileFollow) {
     bool wasSaved = true;
-    for (int calls = 0; wasSaved; ++calls) {
+    int calls = 0;
+    for (; wasSaved; ++calls) {
         const Camp camp(true);
         const LostPerforce perforce(calls, [&] {
             for (const char* name : {"camp", "new"})
@@ -340,6 +342,22 @@ TEST(MoveAssets, FilesThatOthersSaveMeanwhileFollow) {
         EXPECT_EQ(camp.Content("smartprops/new.ksmart").find("./tent"), std::string::npos) << calls;
         wasSaved = perforce.WasLost();
     }
+
+    // Some programs write into the file itself. The last call is made before the end of the move.
+    const Camp camp(true);
+    std::jthread writer;
+    const LostPerforce perforce(calls - 2, [&] {
+        camp.Write("content/village/scripts/slow.kdata", "");
+        writer = std::jthread([&] {
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+            camp.Write("content/village/scripts/slow.kdata", Data("\tprop = resource:\"smartprops/tent.ksmart\"\n"));
+        });
+    });
+    const Outcome outcome = Move({"smartprops/tent.ksmart"}, Settings(true, true));
+    ASSERT_TRUE(perforce.WasLost());
+    writer.join();
+    EXPECT_TRUE(outcome.succeeded) << outcome.report;
+    EXPECT_EQ(camp.FindMissingFiles(), "");
 }
 
 TEST(MoveAssets, NothingMovesWhenAReferrerCantBeWritten) {
