@@ -127,7 +127,7 @@ CSmartPtr<CRenderMesh> MakeRenderMesh(const ModelDocNamedMesh_t& node, const CPo
         const CUtlVector<FaceHandle_t> faces = mesh.GetFacesWithMaterial(material);
         if (faces.empty()) continue;
         object.m_drawCalls.emplace_back().m_material =
-            materials.Add(*node.m_pNode, mesh.GetMaterialName(material), searchPath);
+            materials.Add(*node.m_pNode, mesh.GetFullMaterialName(material), searchPath);
         const AABB_t& bounds = object.m_drawBounds.emplace_back(GetFaceBounds(mesh, faces));
         object.m_vMinBounds = VectorMin(object.m_vMinBounds, bounds.m_vMinBounds);
         object.m_vMaxBounds = VectorMax(object.m_vMaxBounds, bounds.m_vMaxBounds);

@@ -164,7 +164,14 @@ void CPolygonMeshData::WriteKV3(KeyValues3& table) const {
 
 int CPolygonMeshData::AddMaterial() { return m_Materials.AddToTail(); }
 
+// Behind the own name; all of it when there is none.
+static const char* SkipOwnName(const CUtlString& material) { return material.c_str() + (material.rfind('|') + 1); }
+
 const char* CPolygonMeshData::GetMaterialName(int material) const {
+    return m_Materials.IsValidIndex(material) ? SkipOwnName(m_Materials[material]) : nullptr;
+}
+
+const char* CPolygonMeshData::GetFullMaterialName(int material) const {
     return m_Materials.IsValidIndex(material) ? m_Materials[material].Get() : nullptr;
 }
 
@@ -175,7 +182,8 @@ void CPolygonMeshData::SetMaterialName(int material, TextView name) {
 CUtlVector<int> CPolygonMeshData::FindMaterialsByName(TextView name) const {
     CUtlVector<int> found;
     for (int i = 0; i < m_Materials.Count(); ++i)
-        if (K_stricmp_fast(m_Materials[i], name) == 0) found.push_back(i);
+        if (K_stricmp_fast(m_Materials[i], name) == 0 || K_stricmp_fast(SkipOwnName(m_Materials[i]), name) == 0)
+            found.push_back(i);
     return found;
 }
 

@@ -169,9 +169,12 @@ public:
 
     int AddMaterial(); // without a name yet
     int GetMaterialCount() const { return m_Materials.Count(); }
-    const char* GetMaterialName(int material) const; // null out of range
+    // Null out of range. A material may have been set with a name of its own before that of its file, "Wood|oak.kmat":
+    // users see the file, and the full name tells it from others that show the same.
+    const char* GetMaterialName(int material) const;
+    const char* GetFullMaterialName(int material) const;
     void SetMaterialName(int material, TextView name);
-    CUtlVector<int> FindMaterialsByName(TextView name) const; // in any case
+    CUtlVector<int> FindMaterialsByName(TextView name) const; // by either name, in any case
     void SetFacesMaterial(std::span<const FaceHandle_t> faces, int material);
     CUtlVector<FaceHandle_t> GetFacesWithMaterial(int material) const;
     // Adds the other's names, or those listed, that are missing here; letter case counts. The result gives the index

@@ -66,7 +66,7 @@ void CModelDocMeshModifier_MaterialReplace::ApplyTo(const CModelDocNode& source,
 void CModelDocMeshModifier_MaterialReplace::Replace(CPolygonMeshData& mesh, const CUtlString& searchPath) const {
     for (int i = 0; i < mesh.GetMaterialCount(); ++i)
         if (const MaterialRemap_t* remap = FindMaterialRemap(
-                m_Remaps, FindShownMaterial(*GetDocument(), mesh.GetMaterialName(i), searchPath).names))
+                m_Remaps, FindShownMaterial(*GetDocument(), mesh.GetFullMaterialName(i), searchPath).names))
             mesh.SetMaterialName(i, remap->m_To.GetName());
 }
 

@@ -215,7 +215,7 @@ void CModelDocModelModifier_GenerateDecalUVs::Apply(CModelDoc& document, CModelD
         const CUtlString searchPath = GetMaterialSearchPath(*node);
         CUtlVector<FaceHandle_t> faces, others;
         for (const FaceHandle_t face : mesh.m_Faces.GetAllHandles())
-            (materials.Accepts(mesh.GetMaterialName(mesh.GetFaceMaterial(face)), searchPath) ? faces : others)
+            (materials.Accepts(mesh.GetFullMaterialName(mesh.GetFaceMaterial(face)), searchPath) ? faces : others)
                 .push_back(face);
         for (const HalfEdgeHandle_t corner : CollectFaceVertices(mesh, others))
             mesh.m_FaceVertices.SetValue(destination, corner, Vector2D(-1, -1));

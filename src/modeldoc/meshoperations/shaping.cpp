@@ -110,7 +110,7 @@ void CModelDocMeshModifier_MeshOpConvexHull::ApplyOperation(MeshOpRun_t& run) {
     const std::optional<CQuickHull> hull =
         BuildHullFromPoints(ReadVertexPositions(run.mesh, m_Selection.GetAllVertices(run.mesh)), settings);
     if (!hull) return;
-    run.mesh = BuildHullMesh(*hull, run.mesh.GetMaterialName(0), run.bindPose);
+    run.mesh = BuildHullMesh(*hull, run.mesh.GetFullMaterialName(0), run.bindPose);
     SelectAll(run.mesh);
 }
 

@@ -162,7 +162,7 @@ static CPolygonMeshData SimplifyMesh(const CPolygonMeshData& source, float maxEr
         for (int v = 0; v < vertices.Count(); ++v)
             mesh.m_Vertices.SetValue(stream, vertices[v], simplified.positions[v]);
         const int material = mesh.AddMaterial();
-        mesh.SetMaterialName(material, source.GetMaterialName(i));
+        mesh.SetMaterialName(material, source.GetFullMaterialName(i));
         for (int t = 0; t + 2 < simplified.indices.Count() && !vertices.empty(); t += 3) {
             const int* corners = &simplified.indices[t];
             mesh.AddFace(std::to_array({vertices[corners[0]], vertices[corners[1]], vertices[corners[2]]}), material);
@@ -195,8 +195,8 @@ std::optional<CPolygonMeshData> CModelDocPhysicsMeshFile::BuildMesh(const Source
         CPolygonMeshData mesh =
             StripMesh(isSimplified ? SimplifyMesh(*source, m_flQemError * m_flQemError, maxVertices) : *source);
         for (int i = 0; isSimplified && i < mesh.GetMaterialCount(); ++i) // spelt as it is there already
-            if (const auto same = merged.FindMaterialsByName(mesh.GetMaterialName(i)); !same.empty())
-                mesh.SetMaterialName(i, merged.GetMaterialName(same[0]));
+            if (const auto same = merged.FindMaterialsByName(mesh.GetFullMaterialName(i)); !same.empty())
+                mesh.SetMaterialName(i, merged.GetFullMaterialName(same[0]));
         if (!AppendPolygonMeshData(merged, mesh)) return {};
     }
     if (m_flImportScale != 1) ScalePolygonMeshData(merged, {m_flImportScale, m_flImportScale, m_flImportScale});

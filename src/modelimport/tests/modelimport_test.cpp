@@ -1,3 +1,4 @@
+#include "fbxtext.h"
 #include "modelimport/formats.h"
 #include "modelimport/modelimport.h"
 
@@ -433,6 +434,31 @@ TEST_F(ModelImport, AlembicMeshesStandWhereTheyBegin) {
         EXPECT_EQ(mesh.GetFacesWithMaterial(0).Count(), c.facesOfFirst);
         EXPECT_LT((ComputePositionBounds(mesh).maxs - Vector(1, 1, 1)).Length(), 1e-5f);
     }
+}
+
+// Two materials may have the texture of one file, and others are to replace only one of them.
+TEST_F(ModelImport, MaterialsAreShownAsTheFileThatTheirTextureLeadsTo) {
+    FbxText text;
+    for (const int id : {1, 11}) {
+        text.AddObject(id, 0, "part" + std::to_string(id));
+        text.AddTriangle(id + 1, id);
+        text.Add("Material", id + 2, "Material::Plank" + std::to_string(id), "", "");
+        text.Connect(id + 2, id);
+        text.Add("Texture", id + 3, "Texture::", "", "FileName: \"c:/content/village/materials/oak.tga\"\n");
+        text.Connect(id + 3, id + 2, "DiffuseColor");
+    }
+    const TestWorkspace workspace{{"content/village/models/box.fbx", text.GetText()},
+                                  {"content/village/materials/oak.kmat", ""}};
+    const CModelDocCompileSource source(GetMeshFileLoader(), "models/box.fbx", MODELDOC_LOAD_MESHES);
+    ASSERT_TRUE(source.GetDocument());
+    std::string full;
+    for (const auto* node : source.GetDocument()->GetRootNode()->GetChildrenOfType<CModelDocMesh>(ModelDocDepth::All)) {
+        const CPolygonMeshData& mesh = *node->GetMeshData();
+        EXPECT_STREQ(mesh.GetMaterialName(0), "materials/oak.kmat");
+        EXPECT_EQ(mesh.FindMaterialsByName("materials/oak.kmat").Count(), mesh.GetMaterialCount());
+        for (int i = 0; i < mesh.GetMaterialCount(); ++i) full += mesh.GetFullMaterialName(i) + std::string(" ");
+    }
+    EXPECT_EQ(full, "Plank1|materials/oak.kmat Plank11|materials/oak.kmat ");
 }
 
 TEST_F(ModelImport, PartsThatTouchKeepTheirBones) {

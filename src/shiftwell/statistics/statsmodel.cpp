@@ -35,7 +35,7 @@ void AddMeshes(CStatsTree& tree, CStats_Base& model, CModelDocRenderMeshFile& fi
     const CUtlString searchPath = GetMaterialSearchPath(file);
     std::unordered_map<const IAsset*, CStats_Base*> meshes;
     for (int i = 0; i < mesh.GetMaterialCount(); ++i) {
-        const MeshMaterial material = FindShownMaterial(*file.GetDocument(), mesh.GetMaterialName(i), searchPath);
+        const MeshMaterial material = FindShownMaterial(*file.GetDocument(), mesh.GetFullMaterialName(i), searchPath);
         const IAsset* asset = g_pAssetSystem->FindAsset(material.file.c_str());
         if (!asset) continue;
         CStats_Base*& stats = meshes[asset];
