@@ -131,16 +131,18 @@ void CDirectPlaybackUpdateNode::Play(CAnimUpdateContext& context, int sequence) 
 // --- The update -----------------------------------------------------------------------------------------
 
 void CDirectPlaybackUpdateNode::PreUpdate(CAnimUpdateContext& context) const {
+    DirectPlaybackInstanceData& data = context.Get(m_data);
+    const uint32_t count = uint32_t(data.m_currentSequenceData);
+    if (std::exchange(data.m_nShownCount, count) != count) data.m_nChangeUpdateId = context.GetUpdateId();
     UpdateWeights(context);
     for (PlaybackSlot_t& slot : context.Get(m_slots).subspan(1))
         if (slot.m_flWeight > 0) PlaySlot(context, slot, ShouldEvaluateLogic(context));
     for (PlaybackSlot_t& slot : context.Get(m_fading))
         if (slot.m_flWeight > 0) PlaySlot(context, slot, true); // nobody sends them
     ReportEnd(context);
-    bool& resetPending = context.Get(m_data).m_bResetPending;
-    if (resetPending && m_pChildNode) {
+    if (data.m_bResetPending && m_pChildNode) {
         m_pChildNode->Reset(context, 0);
-        resetPending = false;
+        data.m_bResetPending = false;
     }
 }
 
@@ -262,7 +264,7 @@ void CDirectPlaybackUpdateNode::GetFootMotion(CAnimUpdateContext& context, const
             feet[i].m_toNextStance += way;
         }
     }
-    if (context.Get(m_data).m_blend.HasJustStarted(context))
+    if (context.Get(m_data).m_nChangeUpdateId == context.GetUpdateId())
         for (CFootMotionState& foot : feet.Feet()) foot.m_bFlag = true;
 }
 

@@ -31,6 +31,8 @@ struct DirectPlaybackInstanceData {
     FIELD(AnimMoment_t, m_flInterpEndTime, -1)
     FIELD(int32_t, m_currentSequenceIndex)              // the slot that fades in or plays
     FIELD(CAnimNetVar<uint64_t>, m_currentSequenceData) // its animation; the lower half counts how often one was played
+    FIELD(uint32_t, m_nShownCount)                      // of the last update
+    FIELD(uint32_t, m_nChangeUpdateId, 0xffffffff)      // that shows another animation first
     FIELD(float, m_flFadeInTime, 0.2f)
     FIELD(float, m_flFadeOutTime, 0.2f)
     FIELD(CAnimProgress, m_blend)                     // since it was started, or stopped

@@ -375,3 +375,29 @@ TEST_F(Characters, FeetStandWhileTheMoverTurnsWhoWalks) {
         }
     }
 }
+
+TEST_F(Characters, FeetDontLeapWhenTheGamePlaysAnAnimation) {
+    const auto man = LoadMan(GetManClips());
+    ASSERT_TRUE(man);
+    Character character(
+        man->m_Model,
+        {{"CAnimGraphDoc_DirectPlaybackNode", ""}, {"CAnimGraphDoc_FootLockNode", GetSettings(kTracing)}},
+        nullptr);
+    character.Play("walk");
+    character.Update();
+    Vector before[] = {character.GetFoot(0).ball, character.GetFoot(1).ball};
+    for (int i = 0; i < 20; ++i) { // in all moments of a step
+        float farthest = 0;
+        for (const char* clip : {"", "start"}) {
+            character.PlayScripted(clip);
+            for (int picture = 0; picture < 30 + 3 * i; ++picture) {
+                character.Update();
+                for (int foot = 0; foot < 2; ++foot) {
+                    const Vector ball = character.GetFoot(foot).ball;
+                    farthest = std::max(farthest, (ball - std::exchange(before[foot], ball)).Length());
+                }
+            }
+        }
+        EXPECT_LT(farthest, 4) << i;
+    }
+}

@@ -1,5 +1,6 @@
 #include "stage.h"
 
+#include "animgraph/inodes.h"
 #include "animgraphdoclib/compile.h"
 #include "animgraphdoclib/graphfile.h"
 #include "animgraphdoclib/logmanager.h"
@@ -89,6 +90,15 @@ void Character::Set(const char* parameter, const CAnimVariant& value) {
 void Character::Play(const char* clip) {
     for (int i = 0; i < model.m_Sequences.Count(); ++i)
         if (std::string_view(model.m_Sequences[i]->GetName()) == clip) Set("Clip", i);
+}
+
+void Character::PlayScripted(const char* clip) {
+    auto* player = static_cast<IDirectPlaybackAnimNodeInstance*>(
+        m_pInstance->FindNodeInstanceInterface(Reflection::TypeID("IDirectPlaybackAnimNodeInstance")));
+    ASSERT_TRUE(player);
+    player->StopSequence();
+    for (int i = 0; i < model.m_Sequences.Count(); ++i)
+        if (std::string_view(model.m_Sequences[i]->GetName()) == clip) player->PlaySequence(i);
 }
 
 void Character::Update(float seconds) {

@@ -31,7 +31,8 @@ public:
     // With these nodes above the clips, each above the one before it. Their parameters are "Value" (1) and "Way" (2).
     Character(const CModel& model, const std::vector<NodeText>& nodes, Ground* ground);
     void Set(const char* parameter, const CAnimVariant& value);
-    void Play(const char* clip); // blends to it
+    void Play(const char* clip);         // blends to it
+    void PlayScripted(const char* clip); // with a node for that; "" stops it
     void Update(float seconds = 1.0f / 60);
     FootSeen GetFoot(int foot) const;
     Vector GetBone(const char* name) const;
