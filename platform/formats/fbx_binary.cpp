@@ -58,6 +58,7 @@ bool IsArray(const NumberType& type) { return type.letter >= 'a'; }
 
 // Before its numbers, an array says how many there are, whether they are packed, and their packed size.
 constexpr size_t ARRAY_HEADER = 12;
+constexpr size_t MAX_PACKING = 1100; // more than the method can reach; damaged files ask for any size
 
 struct Reader {
     std::string_view bytes;
@@ -71,7 +72,7 @@ struct Reader {
         return value;
     }
 
-    // The bytes that follow a property's type; nothing when they aren't there.
+    // The bytes that follow a property's type; nothing when they aren't there, or can't be what they say.
     std::optional<size_t> PropertySize(char type, size_t available) const {
         if (type == 'S' || type == 'R') {
             if (available < 4) return std::nullopt;
@@ -83,6 +84,7 @@ struct Reader {
         if (available < ARRAY_HEADER) return std::nullopt;
         size_t count = ReadAt<uint32_t>(bytes, position), packedSize = ReadAt<uint32_t>(bytes, position + 8);
         bool isPacked = ReadAt<uint32_t>(bytes, position + 4) != 0;
+        if (isPacked && count * number->size > packedSize * MAX_PACKING) return std::nullopt;
         return ARRAY_HEADER + (isPacked ? packedSize : count * number->size);
     }
 
@@ -193,8 +195,6 @@ void AppendFooter(std::string& out, const FbxFile& file) {
 
 // "" when the array is damaged.
 std::string Unpack(std::string_view packed, size_t size) {
-    constexpr size_t MAX_RATIO = 1100; // what the method can reach; damaged files ask for any size
-    if (size > packed.size() * MAX_RATIO) return {};
     std::string bytes(size, '\0');
     uLongf written = size;
     int result = uncompress(reinterpret_cast<Bytef*>(bytes.data()),

@@ -20,6 +20,13 @@ void NameByNumber(CFbxParseNode& object) {
         object.values[1].text = std::to_string(GetFbxId(object));
 }
 
+// The library takes it for granted that each layer of a mesh has its number.
+void RemoveLayersWithoutNumber(CFbxParseNode& object) {
+    std::erase_if(object.children, [](const CFbxParseNode& part) {
+        return part.name.starts_with("Layer") && (part.values.empty() || part.values[0].isString);
+    });
+}
+
 // Leaves out what the library takes twice, and then frees twice.
 class ConnectionFilter {
 public:
@@ -62,7 +69,9 @@ std::string WriteForLibrary(const FbxGraph& graph) {
         for (const CFbxParseNode& record : section.children) {
             if (!(isObjects ? IsPartOfGeometry(record) : connections.Passes(record))) continue;
             copied.children.push_back(record);
-            if (isObjects) NameByNumber(copied.children.back());
+            if (!isObjects) continue;
+            NameByNumber(copied.children.back());
+            RemoveLayersWithoutNumber(copied.children.back());
         }
     }
     return WriteFbxFile(copy);

@@ -244,8 +244,7 @@ KeyTime: *0 {
          {1.5, -2, 3, 4, 1}},
         {{'i' + Bytes(uint32_t(2)) + Bytes(uint32_t(0)) + Bytes(uint32_t(8)) + Bytes(5) + Bytes(6), 1}, {5, 6}},
         {{'l' + pack(2, Bytes(int64_t(-1)) + Bytes(int64_t(1) << 40)) + Number(1), 2}, {-1, 1099511627776, 1}},
-        {{'d' + pack(3, Bytes(1.5)), 1}, {}},          // has fewer than it says
-        {{'d' + pack(4000000000, Bytes(1.5)), 1}, {}}, // too many to be true
+        {{'d' + pack(3, Bytes(1.5)), 1}, {}}, // has fewer than it says
     };
     for (const auto& c : cases) {
         FileBuilder builder(7400);
@@ -265,6 +264,11 @@ TEST(Fbx, DamagedFilesEndInAnError) {
     FileBuilder builder(7400);
     for (int i = 0; i < 100000; ++i) builder.Open("a", {"", 0});
     EXPECT_FALSE(ReadFbxFile(builder.Finish()));
+    // An array of more numbers than fit into its bytes.
+    FileBuilder array(7400);
+    const std::string header = Bytes(uint32_t(4000000000)) + Bytes(uint32_t(1)) + Bytes(uint32_t(16));
+    array.Open("a", {'d' + header + std::string(16, '\1'), 1});
+    EXPECT_FALSE(ReadFbxFile(array.Finish()));
 
     // Each byte in turn is wrong, or the last. Whatever comes of it, the reader stays within the file.
     std::string whole = ReadCrate().substr(0, 6000);

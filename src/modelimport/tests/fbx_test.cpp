@@ -319,6 +319,7 @@ TEST(Fbx, DamagedScenesAreRefusedOrReadInPart) {
     FbxText picture = MakeCharacter();
     picture.Add("Video", 99, "Video::", "Clip", "Content: , \n\"iVBO}w=K\",\n\"====\"\n");
     EXPECT_EQ(ReadScene(picture.GetText()).meshes.size(), 2);
+    EXPECT_EQ(ReadScene(ReplaceText(character, "Layer: 0", "Layer: ")).meshes.size(), 2);
     const Scene scene = ReadScene(ReplaceText(character, "0,1,-3", "0,9,-3"));
     EXPECT_TRUE(scene.meshes.empty());
     ASSERT_EQ(scene.warnings.size(), 2);
