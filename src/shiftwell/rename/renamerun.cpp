@@ -53,12 +53,36 @@ public:
     void Process() {
         if (Check() && CopyFiles() && RewriteReferences()) {
             RemoveMovedFiles();
-            if (m_Request.bExecute && !m_Removed.empty()) FollowLateReferences();
+            FollowLateReferences();
+            Keep(m_Files.emplace_back().rewritten);
         }
         CBufferString files;
         for (const File& file : m_Files)
             for (const std::string& part : {file.copied, file.removed, file.rewritten}) files.Append(part);
         m_Report.insert(m_nReportBegin, files);
+    }
+
+    // Others may have saved files since these were listed. They are led along however the run has ended. False when one
+    // of them can't be.
+    bool FollowLateReferences() {
+        if (!m_Request.bExecute || m_Removed.empty()) return true;
+        bool isDone = true;
+        for (CCopyRename_Base* file : m_SavedMeanwhile.FindFollowers()) {
+            file->m_nFileAction = FileOp::RemapReferences;
+            AddReferrerEntry(file, m_Request);
+            CopyRenameFileEntry_t& entry = m_Request.entries.back();
+            entry.bProcessed = true;
+            m_Report.Append(FormatHtml("<br>==>%s<br>\n&nbsp;&nbsp;Was saved by another program meanwhile.<br>\n",
+                                       K_UnqualifiedFileName(entry.sourceName)));
+            const bool isFollowing =
+                m_Run.Check(CheckReferrer(m_Run, m_Moves, entry) && EditFileInPlace(m_Request, entry, &m_Report)) &&
+                m_Run.RewriteReferences(entry, m_Moves);
+            isDone &= isFollowing;
+            if (!isFollowing) continue;
+            m_SavedMeanwhile.NoteOwn(entry);
+            m_Run.CountDone();
+        }
+        return isDone;
     }
 
     // The window may stay open, and goes on with the others when it is asked again.
@@ -189,22 +213,6 @@ private:
         for (const int row : m_Removed) m_Run.LeadOpenMaps(m_Request.entries[row]);
     }
 
-    // Others may have saved files since these were listed. They are led along however the run has ended.
-    void FollowLateReferences() {
-        for (CCopyRename_Base* file : m_SavedMeanwhile.FindFollowers()) {
-            file->m_nFileAction = FileOp::RemapReferences;
-            AddReferrerEntry(file, m_Request);
-            CopyRenameFileEntry_t& entry = m_Request.entries.back();
-            entry.bProcessed = true;
-            m_Report.Append(FormatHtml("<br>==>%s<br>\n&nbsp;&nbsp;Was saved by another program meanwhile.<br>\n",
-                                       K_UnqualifiedFileName(entry.sourceName)));
-            if (m_Run.Check(CheckReferrer(m_Run, m_Moves, entry) && EditFileInPlace(m_Request, entry, &m_Report)) &&
-                m_Run.RewriteReferences(entry, m_Moves))
-                m_Run.CountDone();
-            Keep(m_Files.emplace_back().rewritten);
-        }
-    }
-
     // In a circle, some files go after one that they refer to. They are led to the new places before the first one
     // goes, so that whatever a run leaves that ends here can be moved again.
     bool RewriteCircles(const std::vector<int>& order) {
@@ -281,12 +289,13 @@ private:
 bool ProcessRenameRequest(CAssetRun& run, CopyRenameRequest_t& request, const ChangedPlaces_t& earlier) {
     RenameRun steps(run, request, earlier);
     steps.Process();
-    const bool isDone = run.IsOk();
+    bool isDone = run.IsOk();
     if (request.bCompile) run.CompileFiles();
     if (isDone && !run.IsOk() && request.bExecute)
         run.m_Report.Append(
             "<h3><font color = yellow>All files are in their places.<br>Only the compile isn't complete."
             "</font></h3>\n");
+    if (request.bCompile) isDone &= steps.FollowLateReferences(); // it may have taken hours
     if (request.bExecute) steps.ForgetMovedFiles();
     return isDone;
 }

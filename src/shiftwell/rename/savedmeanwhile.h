@@ -11,8 +11,8 @@ public:
     explicit SavedMeanwhile(CopyRenameRequest_t& request);
     // The run itself has just written the file of this entry.
     void NoteOwn(const CopyRenameFileEntry_t& entry);
-    // Who was saved since the move began, and names a file that has left its place. For the end of the move. They
-    // belong to the request from then on.
+    // Who was saved since the move began, and names a file that has left its place. For the end of the move, and
+    // once more after the compile. They belong to the request from then on.
     CUtlVector<CCopyRename_Base*> FindFollowers();
 
 private:

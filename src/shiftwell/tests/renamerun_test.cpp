@@ -7,6 +7,7 @@
 #include "datamodel/element.h"
 #include "formatupdaters/datamodeltier.h"
 #include "iface/globals.h"
+#include "iface/resourcecompiler.h"
 #include "lost_perforce.h"
 #include "modeldoc/modeldoc.h"
 #include "modeldoc/nodetype.h"
@@ -358,6 +359,23 @@ TEST(MoveAssets, FilesThatOthersSaveMeanwhileFollow) {
     writer.join();
     EXPECT_TRUE(outcome.succeeded) << outcome.report;
     EXPECT_EQ(camp.FindMissingFiles(), "");
+}
+
+TEST(MoveAssets, FilesThatOthersSaveDuringTheCompileFollow) {
+    const Camp camp;
+    struct Compiler : IResourceCompilerSystem {
+        explicit Compiler(const Camp& camp) : m_Camp(camp) {}
+        bool CompileFile(const char*, const ResourceCompileOptions_t&) override {
+            m_Camp.Write("content/village/scripts/new.kdata", Data("\tprop = resource:\"smartprops/tent.ksmart\"\n"));
+            return true;
+        }
+        const Camp& m_Camp;
+    } compiler(camp);
+    IResourceCompilerSystem* const own = std::exchange(g_pResourceCompilerSystem, &compiler);
+    const Outcome outcome = Move({"smartprops/tent.ksmart"}, Settings(true, false));
+    g_pResourceCompilerSystem = own;
+    EXPECT_TRUE(outcome.succeeded) << outcome.report;
+    EXPECT_NE(camp.Content("scripts/new.kdata").find("moved/tent.ksmart"), std::string::npos) << outcome.report;
 }
 
 TEST(MoveAssets, NothingMovesWhenAReferrerCantBeWritten) {
