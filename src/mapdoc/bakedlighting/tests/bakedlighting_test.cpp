@@ -6,6 +6,7 @@
 #include "mapdoc/entities/entity.h"
 #include "mapdoc/entitymodels/extravertexdata.h"
 #include "mapdoc/entitymodels/modelhelper.h"
+#include "mapdoc/entitymodels/tests/quietmodel.h"
 #include "mapdoc/groups/group.h"
 #include "mapdoc/helperfactory.h"
 #include "mapdoc/mesh/tests/testmaterials.h"
@@ -264,35 +265,17 @@ TEST_F(MapNodesTest, CollapsedInstancesKeepTheLightOfAllPlaces) {
 }
 
 // A triangle that reads baked light, another one that doesn't, and one that was lit before.
-struct LitModel final : IMapModelInstance {
-    LitModel(const char* name, std::map<std::string, std::vector<Vector4D>>& fields) : name(name), fields(fields) {}
-    const std::string name;
+struct LitModel final : QuietModel {
+    LitModel(const char* name, std::map<std::string, std::vector<Vector4D>>& fields)
+        : QuietModel(name), fields(fields) {}
     std::map<std::string, std::vector<Vector4D>>& fields;
 
-    const char* GetModelName() const override { return name.c_str(); }
-    AABB_t GetBounds() const override { return {}; }
     std::vector<MapModelDrawCall_t> GetDrawCalls() const override {
         const CMaterialHandle lit = LoadMaterial("materials/lit.kmat");
         return {{0, 0, 3, LoadMaterial("materials/dull.kmat")},
                 {0, 1, 3, lit},
                 {.mesh = 1, .vertexCount = 3, .material = lit, .hasOwnLighting = true}};
     }
-    std::vector<CUtlString> GetAttachmentNames() const override { return {}; }
-    std::vector<CUtlString> GetMaterialGroupNames() const override { return {}; }
-    CMaterialHandle GetMaterialOfGroup(const CMaterialHandle& material) const override { return material; }
-    void SetTransform(const Vector&, const QAngle&, const Vector&) override {}
-    void SetTint(const Color&) override {}
-    void SetLOD(int) override {}
-    bool SetMaterialGroup(const char*) override { return false; }
-    bool SetBodyGroups(const KeyValues3&) override { return false; }
-    bool SetModelState(const KeyValues3&) override { return false; }
-    void SetDefaultSequence(const char*) override {}
-    bool HasAnimGraph() const override { return false; }
-    void RunAnimGraph() override {}
-    bool SetAnimGraph(const char*) override { return false; }
-    void SetAnimGraphParameter(const char*, const char*) override {}
-    std::optional<std::vector<CUtlString>> GetAnimGraphParameterValues(const char*) const override { return {}; }
-    void HitTest(CHitTestQuery&, void*) override {}
     bool WantsBakedLighting() const override { return false; }
     MapModelVertices_t GetVertices(int, int) const override {
         return {{{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, {{0, 0, 1}, {0, 0, 1}, {0.6f, 0, 0.8f}}, {0, 1, 2, 9}, {}, {}};

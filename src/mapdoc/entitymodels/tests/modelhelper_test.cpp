@@ -4,6 +4,7 @@
 #include "mapdoc/entities/entity.h"
 #include "mapdoc/entitymodels/extravertexdata.h"
 #include "mapdoc/entitymodels/modelhelper.h"
+#include "mapdoc/entitymodels/tests/quietmodel.h"
 #include "mapdoc/groups/group.h"
 #include "mapdoc/helperfactory.h"
 #include "mapdoc/instances/prefab.h"
@@ -16,20 +17,16 @@
 namespace {
 
 // Writes down what it is told.
-struct TestModel final : IMapModelInstance {
-    std::string name, *log;
-    TestModel(const char* name, std::string* log) : name(name), log(log) {}
+struct TestModel final : QuietModel {
+    std::string* log;
+    TestModel(const char* name, std::string* log) : QuietModel(name), log(log) {}
     std::string animated = "models/human.kmdl";
     CUtlString GetAnimatedModelName() const override { return animated.c_str(); }
     bool Note(const char* what, const char* value) { return *log += std::string(what) + " " + value + "; ", true; }
 
-    const char* GetModelName() const override { return name.c_str(); }
     AABB_t GetBounds() const override { return {{-1, -1, 0}, {1, 1, 4}}; }
-    std::vector<MapModelDrawCall_t> GetDrawCalls() const override { return {{0, 0, 3, {}}}; }
     std::vector<CUtlString> GetAttachmentNames() const override { return {"hand", "", "head"}; }
     std::vector<CUtlString> GetMaterialGroupNames() const override { return {name.c_str()}; }
-    CMaterialHandle GetMaterialOfGroup(const CMaterialHandle& material) const override { return material; }
-    void SetTransform(const Vector&, const QAngle&, const Vector&) override {}
     void SetTint(const Color& color) override { Note("tint", std::to_string(color.r).c_str()); }
     void SetLOD(int level) override { Note("lod", std::to_string(level).c_str()); }
     bool SetMaterialGroup(const char* group) override { return Note("skin", group); }
@@ -40,12 +37,9 @@ struct TestModel final : IMapModelInstance {
     void SetDefaultSequence(const char* sequence) override { Note("sequence", sequence); }
     bool HasAnimGraph() const override { return true; }
     void RunAnimGraph() override { Note("graph", ""); }
-    bool SetAnimGraph(const char*) override { return false; }
-    void SetAnimGraphParameter(const char*, const char*) override {}
     std::optional<std::vector<CUtlString>> GetAnimGraphParameterValues(const char* parameter) const override {
         return TextView(parameter) == "mood" ? std::vector<CUtlString>{"happy"} : std::vector<CUtlString>();
     }
-    void HitTest(CHitTestQuery&, void*) override {}
     void SetVertexField(const char* view, int, int, const char* field, std::span<const Vector4D> values) override {
         Note(values.empty() ? "no light at" : field, view);
     }

@@ -2,6 +2,7 @@
 // A map with smart props of the file prop.ksmart, whose models are boxes.
 
 #include "iface/assetsystem.h"
+#include "mapdoc/entitymodels/tests/quietmodel.h"
 #include "mapdoc/hittest.h"
 #include "mapdoc/smartprops/smartprop.h"
 #include "mapdoc/tests/testmap.h"
@@ -10,30 +11,15 @@
 
 #include <gmock/gmock.h>
 
-struct TestModel final : IMapModelInstance {
-    explicit TestModel(const char* name) : name(name) {}
-    const char* GetModelName() const override { return name.c_str(); }
+struct TestModel final : QuietModel {
+    using QuietModel::QuietModel;
     AABB_t GetBounds() const override { return {{-1, -1, 0}, {1, 1, 4}}; }
-    std::vector<MapModelDrawCall_t> GetDrawCalls() const override { return {{0, 0, 3, {}}}; }
-    std::vector<CUtlString> GetAttachmentNames() const override { return {}; }
     std::vector<CUtlString> GetMaterialGroupNames() const override { return {"Default", "red", ""}; }
-    CMaterialHandle GetMaterialOfGroup(const CMaterialHandle& material) const override { return material; }
     void SetTransform(const Vector& place, const QAngle&, const Vector&) override { origin = place; }
     void SetTint(const Color& color) override { tint = color; }
-    void SetLOD(int) override {}
-    bool SetMaterialGroup(const char*) override { return false; }
-    bool SetBodyGroups(const KeyValues3&) override { return false; }
-    bool SetModelState(const KeyValues3&) override { return false; }
-    void SetDefaultSequence(const char*) override {}
-    bool HasAnimGraph() const override { return false; }
-    void RunAnimGraph() override {}
-    bool SetAnimGraph(const char*) override { return false; }
-    void SetAnimGraphParameter(const char*, const char*) override {}
-    std::optional<std::vector<CUtlString>> GetAnimGraphParameterValues(const char*) const override { return {}; }
     void HitTest(CHitTestQuery& query, void* owner) override {
         query.HitTestBox({origin - Vector(1, 1, 0), origin + Vector(1, 1, 4)}, owner);
     }
-    std::string name;
     Vector origin;
     Color tint{0, 0, 0, 0};
 };
