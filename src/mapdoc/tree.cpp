@@ -140,11 +140,20 @@ static void LeaveTargets(CMapNode& moved) {
     }
 }
 
+static const char* GetFileOf(const CMapWorld* world) {
+    return world && world->GetHolder() ? g_pMapFileManager->GetFilePath(*world->GetHolder()) : nullptr;
+}
+
+// Two prefabs may show one map. The node is in both, and moving it from one to the other would tear the map apart.
+static bool IsInSameFile(const CMapWorld* a, const CMapWorld* b) {
+    const char *pathA = GetFileOf(a), *pathB = GetFileOf(b);
+    return pathA && pathB && !K_stricmp_fast(pathA, pathB);
+}
+
 // Whether it shows the parent's map, or one around that.
 static bool ShowsMapAround(CMapNode& node, const CMapNode& parent) {
     const auto isIt = [&parent](CMapNode* shown) {
-        const CMapWorld* world = GetMapShownBy(*shown);
-        const char* path = world && world->GetHolder() ? g_pMapFileManager->GetFilePath(*world->GetHolder()) : nullptr;
+        const char* path = GetFileOf(GetMapShownBy(*shown));
         return path && g_pMapFileManager->IsShownIn(path, parent);
     };
     return isIt(&node) || std::ranges::any_of(node.GetAllChildren(MAPWALK_SKIP_WORLDS), isIt);
@@ -157,7 +166,8 @@ bool CMapNode::AddChild(CMapNode* child) {
     CMapWorld* world = GetOwningWorld();
     CMapNode* oldParent = child->m_pParent;
     const bool isOfOtherMap = oldParent && oldParent->GetOwningWorld() != world;
-    if (isOfOtherMap && ShowsMapAround(*child, *this)) return false;
+    if (isOfOtherMap && (IsInSameFile(oldParent->GetOwningWorld(), world) || ShowsMapAround(*child, *this)))
+        return false;
     if (isOfOtherMap) LeaveTargets(*child);
     child->m_bMoving = oldParent && !isOfOtherMap;
     const CMapRootElement* root = oldParent && !child->m_bMoving ? GetRootElement() : nullptr;

@@ -394,6 +394,23 @@ TEST_F(NewestMapsTest, WhatComesBackOutOfANewerMapGoesWithItsCreation) {
     }
 }
 
+TEST_F(NewestMapsTest, NothingIsDraggedFromOnePrefabIntoAnotherOfTheSameMap) {
+    CMapDoc town(0, &m_Host);
+    ASSERT_TRUE(town.NewMap("maps/town.kmap"));
+    CMapPrefab* prefabs[2];
+    Do([&] {
+        for (CMapPrefab*& prefab : prefabs) prefab = &Place(town, "maps/room.kmap");
+    });
+    town.GetEditScopes().SetScopes({prefabs[0]});
+    CMapNode* lamp = prefabs[0]->GetTargetWorld()->FindNodeByName("lamp");
+    Do([&] { lamp->SetOrigin({7, 0, 0}); });
+    Do([&] { EXPECT_FALSE(prefabs[1]->AddChild(lamp) || prefabs[1]->GetTargetWorld()->AddChild(lamp)); });
+    town.GetEditScopes().SetScopes({});
+    ASSERT_TRUE(town.SaveMapFile());
+    EXPECT_EQ(LampOnDisk(), 7);
+    EXPECT_TRUE(m_Messages.empty());
+}
+
 TEST_F(NewestMapsTest, NothingIsPutInPlaceOfAMissingMap) {
     {
         CMapDoc error;
