@@ -44,7 +44,8 @@ void CMapNode::PreSaveToFile() {
     for (const DmElementHandle_t handle : m_Children.Get()) {
         if (!g_pDataModel->GetElement(handle)) continue; // it is gone for good, but undo may still name it
         auto* child = g_pDataModel->GetElement<CMapNode>(handle);
-        if (child && !child->ShouldSaveToFile()) continue;
+        // Steps of undo may name one that has been dragged on into another map since.
+        if (child && (child->m_pParent != this || !child->ShouldSaveToFile())) continue;
         saved.push_back(handle);
         if (!child) continue;
         const CDmDerivedIds ids(GetSavedId(*child)); // the same elements as in the last file

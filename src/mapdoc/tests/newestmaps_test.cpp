@@ -411,6 +411,29 @@ TEST_F(NewestMapsTest, NothingIsDraggedFromOnePrefabIntoAnotherOfTheSameMap) {
     EXPECT_TRUE(m_Messages.empty());
 }
 
+TEST_F(NewestMapsTest, WhatWasDraggedOnIntoAnotherMapIsInThatOneAlone) {
+    CMapDoc town(0, &m_Host);
+    ASSERT_TRUE(town.NewMap("maps/town.kmap"));
+    CMapPrefab *room = nullptr, *hall = nullptr;
+    Do([&] { room = &Place(town, "maps/room.kmap"), hall = &Place(town, "maps/hall.kmap"); });
+    town.Activate();
+    town.GetEditScopes().SetScopes({room});
+    CMapNode* lamp = room->GetTargetWorld()->FindNodeByName("lamp");
+    Do([&] { ASSERT_TRUE(town.GetWorld()->AddChild(lamp)); });
+    town.GetEditScopes().SetScopes({});
+    Do([&] { ASSERT_TRUE(hall->AddChild(lamp)); });
+    town.GetEditScopes().SetScopes({room});
+    g_pDataModel->Undo(); // the room's last step
+    town.GetEditScopes().SetScopes({});
+    ASSERT_TRUE(town.SaveMapFile());
+    town.ReleaseMapFile();
+    CMapDoc saved;
+    ASSERT_TRUE(saved.LoadMapFile("maps/room.kmap"));
+    EXPECT_EQ(saved.GetWorld()->m_Children.Count(), 0);
+    ASSERT_TRUE(saved.LoadMapFile("maps/hall.kmap"));
+    EXPECT_TRUE(saved.GetWorld()->FindNodeByName("lamp"));
+}
+
 TEST_F(NewestMapsTest, NothingIsPutInPlaceOfAMissingMap) {
     {
         CMapDoc error;
