@@ -45,8 +45,9 @@ TEST_F(MovieDocumentTest, AssetsKeepWhatTheClassesDontExpect) {
     } document;
     CUtlString error;
     ASSERT_TRUE(document.Load("c:/content/village/old.dmx", &error)) << error.Get();
-    ASSERT_TRUE(document.Save("c:/content/village/new.dmx", &error)) << error.Get();
-    std::string saved = workspace.Read("content/village/new.dmx");
+    CUtlBuffer content;
+    ASSERT_TRUE(document.Save(content, &error)) << error.Get();
+    std::string saved(content.View());
     std::erase(saved, '\r');
     EXPECT_EQ(saved, file);
 }
