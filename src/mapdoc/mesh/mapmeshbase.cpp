@@ -1,4 +1,5 @@
 #include "datamodel/undoexchange.h"
+#include "mapdoc/afterundo.h"
 #include "mapdoc/editoroptions.h"
 #include "mapdoc/hittest.h"
 #include "mapdoc/instances/instance.h"
@@ -101,15 +102,19 @@ uint32_t CMapMeshBase::ComputeBuildFlags() const {
 
 // --- Materials ------------------------------------------------------------------------------------------
 
-// The mesh gets the data that the material reads, as when the map is opened with it. That is no edit.
+// The mesh gets the data that its materials read, as when the map is opened with them. That is no edit.
+static void FitToWrittenMaterials(CTolmerPolyMesh& mesh) {
+    const CNoMapEdits noEdits;
+    const bool hasLostFaces = mesh.HasLostFaces();
+    mesh.UpdateMaterialTable();
+    mesh.SetHasLostFaces(hasLostFaces);
+}
+
 static void ShowWrittenMaterial(CMapNode& node) {
     const CDisableUndo disableUndo;
     const CNoMapEdits noEdits;
     auto& owner = static_cast<CMapMeshBase&>(node);
-    CTolmerPolyMesh& mesh = owner.GetPolyMesh();
-    const bool hasLostFaces = mesh.HasLostFaces();
-    mesh.UpdateMaterialTable();
-    mesh.SetHasLostFaces(hasLostFaces);
+    FitToWrittenMaterials(owner.GetPolyMesh());
     owner.RefreshMaterialHideFlags();
     owner.OnNodeChanged(MAPNODE_CHANGED);
 }
@@ -231,6 +236,9 @@ void CMapMeshBase::CopyFrom(const CMapNode& source, uint32_t flags) {
             ForgetMeshState();
             m_Mesh = **mesh->m_pMeshState;
             m_pMeshState = mesh->m_pMeshState;
+            CallAfterUndo(*this, [](CDmElement& node) { // materials may have been written since
+                FitToWrittenMaterials(static_cast<CMapMeshBase&>(node).GetPolyMesh());
+            });
         }
     }
     CMapNode::CopyFrom(source, flags);

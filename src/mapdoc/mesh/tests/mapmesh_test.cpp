@@ -404,15 +404,25 @@ TEST_F(MapMeshTest, MaterialsAreListedAndReplaced) {
 
 TEST_F(MapMeshTest, MaterialsMayBeWrittenLater) {
     TestMaterials host;
-    const CTolmerPolyMesh& mesh = Make()->GetPolyMesh();
+    CMapMesh* node = Make();
+    const CTolmerPolyMesh& mesh = node->GetPolyMesh();
+    {
+        const CUndoScope undo("Move");
+        node->SetOrigin({0, 0, 8});
+    }
     const int steps = g_pDataModel->GetUndoRecordCount();
     EXPECT_FALSE(mesh.GetMaterialResource(0));
     host.materials["materials/a.kmat"].inputs = {"VertexPaintBlendParams"};
     m_Workspace.Write("content/village/materials/a.kmat", "");
     g_pAssetSystem->NotifyPathChanged("c:/content/village/materials/a.kmat");
     EXPECT_TRUE(mesh.GetMaterialResource(0));
-    EXPECT_TRUE(GetExtraAttributeStreamId(mesh, ExtraMeshStream::BlendParams).IsValid()) << "which it reads";
+    const auto hasData = [&] { return GetExtraAttributeStreamId(mesh, ExtraMeshStream::BlendParams).IsValid(); };
+    EXPECT_TRUE(hasData()) << "which it reads";
     EXPECT_EQ(g_pDataModel->GetUndoRecordCount(), steps);
+    g_pDataModel->Undo();
+    EXPECT_TRUE(hasData()) << "also as it was before";
+    g_pDataModel->Redo();
+    EXPECT_TRUE(hasData());
     m_Map.ReleaseMapFile(); // before the materials go
     g_pDataModel->WipeUndo();
 }
