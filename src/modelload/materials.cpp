@@ -21,11 +21,15 @@ CModel::Material ShownMaterials::Find(const CModelDocNode& user, const CUtlStrin
 }
 
 CModel::Material ShownMaterials::Add(const CModelDocNode& mesh, const CUtlString& name, const CUtlString& searchPath) {
-    const MeshMaterial material = FindShownMaterial(m_Document, name.c_str(), searchPath);
-    auto shown = std::ranges::find(m_Shown, material.file, &MeshMaterial::file);
-    if (shown == m_Shown.end()) shown = m_Shown.insert(shown, {.names = {}, .file = material.file});
-    shown->names.insert(shown->names.end(), material.names.begin(), material.names.end());
-    return Find(mesh, material.file);
+    const auto [file, isNew] = m_Files.try_emplace({name, searchPath});
+    if (isNew) {
+        const MeshMaterial material = FindShownMaterial(m_Document, name.c_str(), searchPath);
+        auto shown = std::ranges::find(m_Shown, material.file, &MeshMaterial::file);
+        if (shown == m_Shown.end()) shown = m_Shown.insert(shown, {.names = {}, .file = material.file});
+        shown->names.insert(shown->names.end(), material.names.begin(), material.names.end());
+        file->second = material.file;
+    }
+    return Find(mesh, file->second);
 }
 
 void ShownMaterials::AddGroups(CModel& model) const {

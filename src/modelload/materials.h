@@ -4,6 +4,8 @@
 #include "common/meshmaterials.h"
 #include "modeldata/model.h"
 
+#include <map>
+
 class CModelDoc;
 class CModelDocErrorList;
 class CModelDocNode;
@@ -25,6 +27,7 @@ private:
 
     const CModelDoc& m_Document;
     CModelDocErrorList& m_Errors;
+    std::map<std::pair<std::string, std::string>, std::string> m_Files; // by name and search path
     // Models tell materials apart by their files, so a skin replaces all alike that share one.
     std::vector<MeshMaterial> m_Shown;
 };
