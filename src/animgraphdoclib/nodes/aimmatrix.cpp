@@ -65,8 +65,8 @@ CSmartPtr<CAnimUpdateNodeBase> CAnimGraphDoc_AimMatrixNode::Compile(CAnimGraphDo
     }
     node->m_bResetChild = m_bResetBase;
     if (m_blendMode != AimMatrixBlendMode::AimMatrixBlendMode_None) {
-        if (context.CompileChildNode(m_inputConnection) < 0) context.Error(this, "Aim Matrix is missing a child.");
         node->m_pChildNode.m_nodeIndex = context.CompileChildNode(m_inputConnection);
+        if (node->m_pChildNode.m_nodeIndex < 0) context.Error(this, "Aim Matrix is missing a child.");
     }
 
     CopySettings(*this, settings);

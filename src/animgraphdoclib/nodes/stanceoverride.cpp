@@ -29,10 +29,10 @@ REFLECTED_CLASS(CAnimGraphDoc_StanceOverrideNode, CAnimGraphDoc_Node, .label = "
                 .metadata = {{"Color", 0x159165ff}})
 
 CSmartPtr<CAnimUpdateNodeBase> CAnimGraphDoc_StanceOverrideNode::Compile(CAnimGraphDoc_CompileContext& context) const {
-    if (context.CompileChildNode(m_inputConnection) < 0)
-        return context.Error(this, "Missing connection to child node"), nullptr;
+    const int child = context.CompileChildNode(m_inputConnection);
+    if (child < 0) return context.Error(this, "Missing connection to child node"), nullptr;
     CSmartPtr<CStanceOverrideUpdateNode> node(new CStanceOverrideUpdateNode);
-    node->m_pChildNode.m_nodeIndex = context.CompileChildNode(m_inputConnection);
+    node->m_pChildNode.m_nodeIndex = child;
     node->m_hParameter = context.GetParamHandle(m_blendParamID);
     context.CheckParameterNetworked(m_blendParamID);
     CopySettings(*this, *node);

@@ -15,10 +15,10 @@ REFLECTED_CLASS(CAnimGraphDoc_StanceScaleNode, CAnimGraphDoc_Node, .label = "Sta
                 .metadata = {{"Color", 0x159165ff}})
 
 CSmartPtr<CAnimUpdateNodeBase> CAnimGraphDoc_StanceScaleNode::Compile(CAnimGraphDoc_CompileContext& context) const {
-    if (context.CompileChildNode(m_inputConnection) < 0)
-        return context.Error(this, "Missing connection to child node"), nullptr;
+    const int child = context.CompileChildNode(m_inputConnection);
+    if (child < 0) return context.Error(this, "Missing connection to child node"), nullptr;
     CSmartPtr<CStanceScaleUpdateNode> node(new CStanceScaleUpdateNode);
-    node->m_pChildNode.m_nodeIndex = context.CompileChildNode(m_inputConnection);
+    node->m_pChildNode.m_nodeIndex = child;
     node->m_hParam = context.GetParamHandle(m_param);
     if (!node->m_hParam.IsValid()) return context.Error(this, "Missing or invalid parameter"), nullptr;
     return node;
