@@ -99,12 +99,13 @@ private:
 
     // Its own name where that leads to a file: so copies of a material can still be told apart.
     const std::string& FindMaterialName(CFbxParseNode& material) {
-        const auto [name, isNew] = m_MaterialNames.try_emplace(GetFbxId(material), GetFbxName(material));
+        const auto [name, isNew] = m_MaterialNames.try_emplace(GetFbxId(material));
+        if (!isNew) return name->second;
+        name->second = GetFbxName(material);
         const CDmFbxSerializer files;
         const FbxScene& scene = m_Graph.GetScene();
         CUtlVector<CUtlString> tried;
         CUtlString found;
-        if (!isNew) return name->second;
         if (FindFbxMaterialPath(material) && files.GetMaterialPath(&found, scene, &material, &tried))
             name->second = found;
         else if (!files.FindMaterialByName(&found, name->second, &tried) &&
