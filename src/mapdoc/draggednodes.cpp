@@ -66,7 +66,7 @@ static void TakeFreeNumber(CMapGameDataNode& infoNode) {
     CMapWorld& world = *infoNode.GetOwningWorld();
     const CUtlString number = infoNode.GetKeyValue("nodeid") ? infoNode.GetKeyValue("nodeid") : "";
     if (world.FindEntitiesByKeyValue("nodeid", number.c_str()).Count() > 1)
-        SetOwnKey(infoNode, "nodeid", std::to_string(world.TakeNextEntityNodeID()).c_str());
+        SetOwnKeyInt(infoNode, "nodeid", world.TakeNextEntityNodeID());
 }
 
 void CDraggedNodes::Follow() const {

@@ -49,7 +49,7 @@ static int RenumberCopy(const CMapEntity& source, CMapEntity& copy) {
     CMapWorld* world = copy.GetOwningWorld();
     const int old = source.GetKeyValueInt("nodeid");
     while (world && copy.GetKeyValueInt("nodeid") == old) // another map may have come to the same number
-        SetOwnKey(copy, "nodeid", std::to_string(world->TakeNextEntityNodeID()).c_str());
+        SetOwnKeyInt(copy, "nodeid", world->TakeNextEntityNodeID());
     return copy.GetKeyValueInt("nodeid");
 }
 
@@ -75,13 +75,12 @@ void CMapEntity::RemapReferences(const CloneMap& clones, bool dropOthers) {
         };
         const auto found = std::ranges::find_if(clones, leadsTo);
         if (found != clones.end())
-            SetOwnKey(*this,
-                      key,
-                      std::to_string(RenumberCopy(static_cast<const CMapEntity&>(*found->first),
-                                                  static_cast<CMapEntity&>(*found->second)))
-                          .c_str());
+            SetOwnKeyInt(
+                *this,
+                key,
+                RenumberCopy(static_cast<const CMapEntity&>(*found->first), static_cast<CMapEntity&>(*found->second)));
         else if (dropOthers)
-            SetOwnKey(*this, key, "-1");
+            SetOwnKeyInt(*this, key, -1);
     }
 }
 
@@ -93,8 +92,7 @@ void CMapEntity::OnAddedToWorld(CMapWorld* world) {
 }
 
 void CMapEntity::TakeNodeID(CMapWorld& world) {
-    if (IsInfoNode(*this) && GetKeyValueInt("nodeid") <= 0)
-        SetOwnKey(*this, "nodeid", std::to_string(world.TakeNextEntityNodeID()).c_str());
+    if (IsInfoNode(*this) && GetKeyValueInt("nodeid") <= 0) SetOwnKeyInt(*this, "nodeid", world.TakeNextEntityNodeID());
 }
 
 void CMapEntity::CloseGapInPath(CMapWorld& world) {

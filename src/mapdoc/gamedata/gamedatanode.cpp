@@ -190,9 +190,7 @@ void CMapGameDataNode::SetGameClassName(const char* name, bool fixKeys) {
     };
     const CFGDVariable *oldFlags = findFlags(oldClass), *newFlags = findFlags(m_pClass);
     if (oldFlags && newFlags && GetKeyValue("spawnflags"))
-        SetOwnKey(*this,
-                  "spawnflags",
-                  std::to_string(TransferFlags(GetKeyValueInt("spawnflags"), *oldFlags, *newFlags)).c_str());
+        SetOwnKeyInt(*this, "spawnflags", TransferFlags(GetKeyValueInt("spawnflags"), *oldFlags, *newFlags));
     if (fixKeys) keys.RemoveCaseDuplicates(m_pClass);
     if (!m_pClass) return;
 
@@ -346,6 +344,9 @@ static bool s_bIsOwn = false; // what is set next
 void SetOwnKey(CMapGameDataNode& entity, const char* key, const char* value) {
     s_bIsOwn = true;
     entity.SetKeyValue(key, value);
+}
+void SetOwnKeyInt(CMapGameDataNode& entity, const char* key, int value) {
+    SetOwnKey(entity, key, std::to_string(value).c_str());
 }
 
 void CMapGameDataNode::SetKeyValue(const char* key, const char* value) {
