@@ -2,6 +2,12 @@
 
 #include "mapdoc/gamedata/gamedatanode.h"
 
+bool IsPlaceKey(CMapNode& node, const char* key) {
+    CFGDVariableType type;
+    return !K_stricmp_fast(key, "origin") || !K_stricmp_fast(key, "angles") ||
+           (node.GetPropertyType(key, type) && IsPositionType(type.type));
+}
+
 // Calls `visit` for the node and all below it, until that answers true.
 template <class Visit> static bool VisitBoundPlaces(CMapNode& top, const Visit& visit) {
     CUtlVector<CMapNode*> nodes = top.GetAllChildren(MAPWALK_SKIP_WORLDS);
@@ -9,10 +15,7 @@ template <class Visit> static bool VisitBoundPlaces(CMapNode& top, const Visit& 
     for (CMapNode* node : nodes)
         for (const CUtlSymbolLarge symbol : CUtlVector<CUtlSymbolLarge>(node->m_VariableTargetKeys.Get())) {
             const char* key = symbol.String();
-            CFGDVariableType type;
-            const auto isNamed = [key](const char* name) { return !K_stricmp_fast(key, name); };
-            const bool isPlace = isNamed("origin") || isNamed("angles") || isNamed("scales") ||
-                                 (node->GetPropertyType(key, type) && IsPositionType(type.type));
+            const bool isPlace = IsPlaceKey(*node, key) || !K_stricmp_fast(key, "scales");
             if (isPlace && visit(*node, key)) return true;
         }
     return false;

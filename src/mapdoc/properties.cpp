@@ -2,6 +2,7 @@
 
 #include "mapdoc/properties.h"
 
+#include "mapdoc/boundplaces.h"
 #include "mapdoc/mapdoc.h"
 
 static FGDType GetFGDType(IBaseToolAttr& attribute) {
@@ -156,18 +157,12 @@ CMapVariableSet* CMapNode::FindVariablesOf(const char* key) const {
     return variables && variables->FindVariable(variable) >= 0 ? variables : nullptr;
 }
 
-static bool IsPlace(CMapNode& node, const char* key) {
-    CFGDVariableType type;
-    return !K_stricmp_fast(key, "origin") || !K_stricmp_fast(key, "angles") ||
-           (node.GetPropertyType(key, type) && IsPositionType(type.type));
-}
-
 bool CMapNode::IsPropertyFixed(const char* name) {
     const CMapVariableSet* variables = FindVariablesOf(name);
     if (!variables) return false;
     const CMapWorld* world = GetOwningWorld();
     const bool isMoved = world->GetOrigin() != Vector() || world->GetAngles() != QAngle();
-    return variables->IsOverridden(GetBoundVariable(name)) || (isMoved && IsPlace(*this, name));
+    return variables->IsOverridden(GetBoundVariable(name)) || (isMoved && IsPlaceKey(*this, name));
 }
 
 void CMapNode::DescribeBinding(const char* name, MapPropertyInfo_t& info) {
