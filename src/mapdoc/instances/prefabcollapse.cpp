@@ -6,13 +6,19 @@
 #include "mapdoc/mapdoc.h"
 #include "mathlib/kmatrix.h"
 
+// By which entities among the nodes can be found.
+static std::vector<const char*> GetEntityNames(std::span<CMapNode* const> nodes) {
+    std::vector<const char*> names;
+    for (CMapNode* node : nodes)
+        if (const auto* named = ElementCast<CMapEntityIONode>(node)) named->CollectTargetNames(names);
+    return names;
+}
+
 // How the copies in a group are called that take the prefab's place, by the names that its map gives them.
 class CMapPrefab::CNamesInGroup {
 public:
-    CNamesInGroup(const CMapWorld& content, CUtlString prefix) : m_Prefix(std::move(prefix)) {
-        for (const auto* node : content.GetAllChildrenOfType<CMapEntityIONode>(MAPWALK_SKIP_WORLDS))
-            node->CollectTargetNames(m_Own);
-    }
+    CNamesInGroup(const CMapWorld& content, CUtlString prefix)
+        : m_Prefix(std::move(prefix)), m_Own(GetEntityNames(content.GetAllChildren(MAPWALK_SKIP_WORLDS))) {}
     // The prefab's values are applied after the prefix.
     void AddRenaming(MapEntityRenaming_t renaming) {
         for (const char*& other : renaming.others) other = g_pDataModel->GetSymbol(other).String(); // it may go next
@@ -49,7 +55,7 @@ public:
 
 private:
     const CUtlString m_Prefix;
-    std::vector<const char*> m_Own;
+    const std::vector<const char*> m_Own;
     std::vector<MapEntityRenaming_t> m_Renamings;
 };
 
@@ -57,9 +63,7 @@ using Renamed_t = std::vector<std::pair<CUtlString, CUtlString>>; // from, to
 
 // "room_*" can't follow several rooms that get names of their own. So it names these one by one before they do.
 static void NameTargetsApart(std::span<CMapNode* const> nodes, const Renamed_t& renamed) {
-    std::vector<const char*> names;
-    for (CMapNode* node : nodes)
-        if (const auto* named = ElementCast<CMapEntityIONode>(node)) named->CollectTargetNames(names);
+    const std::vector<const char*> names = GetEntityNames(nodes);
     for (CMapNode* node : nodes) {
         auto* sender = ElementCast<CMapEntityIONode>(node);
         if (!sender) continue;
@@ -93,9 +97,7 @@ void CMapPrefab::ApplyOverridesTo(const CMapNode& group, CNamesInGroup& names) c
         node.GetPropertyValue(key, old);
         if (!node.SetOwnProperty(key, value.c_str()) || !node.IsEntityNameKey(key)) return;
         MapEntityRenaming_t renaming{g_pDataModel->GetSymbol(old).String(), g_pDataModel->GetSymbol(value).String()};
-        for (const CMapNode* other : nodes)
-            if (const auto* named = ElementCast<CMapEntityIONode>(const_cast<CMapNode*>(other)))
-                named->CollectTargetNames(renaming.others);
+        renaming.others = GetEntityNames(nodes);
         for (CMapNode* other : nodes) other->ReplaceTargetName(renaming); // the map around may have that name, too
         names.AddRenaming(std::move(renaming));
     };
