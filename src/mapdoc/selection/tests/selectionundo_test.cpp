@@ -9,7 +9,17 @@ namespace {
 
 using testing::ElementsAre;
 
-struct SelectionUndoTest : MapDocTest {};
+struct SelectionUndoTest : MapDocTest {
+    CMapNode* MakeSelectedNode() {
+        CMapNode* node = nullptr;
+        {
+            const CUndoScope undo("Create");
+            node = m_Map.CreateNode<CMapNode>("node");
+        }
+        m_Map.GetSelection().PickNode(node, SELECT_REPLACE);
+        return node;
+    }
+};
 
 TEST_F(SelectionUndoTest, RedoOfSnappingSelectsWhatIsLeft) {
     CMapNode* node = nullptr;
@@ -77,12 +87,7 @@ TEST_F(SelectionUndoTest, HidingVerticesIsNoStep) {
 
 TEST_F(SelectionUndoTest, UndoSelectsAgainWhatWasHidden) {
     CSelection& selection = m_Map.GetSelection();
-    CMapNode* node = nullptr;
-    {
-        const CUndoScope undo("Create");
-        node = m_Map.CreateNode<CMapNode>("node");
-    }
-    selection.PickNode(node, SELECT_REPLACE);
+    CMapNode* node = MakeSelectedNode();
     selection.QuickHide();
     for (int i = 0; i < 2; ++i) {
         EXPECT_TRUE(selection.GetItems().empty());
@@ -121,12 +126,7 @@ TEST_F(SelectionUndoTest, InstancesGoWithTheLastOfWhatTheyShow) {
 
 TEST_F(SelectionUndoTest, UndoSelectsAgainWhatWasDeleted) {
     CSelection& selection = m_Map.GetSelection();
-    CMapNode* node = nullptr;
-    {
-        const CUndoScope undo("Create");
-        node = m_Map.CreateNode<CMapNode>("node");
-    }
-    selection.PickNode(node, SELECT_REPLACE);
+    CMapNode* node = MakeSelectedNode();
     selection.Delete();
     EXPECT_TRUE(selection.GetItems().empty());
     g_pDataModel->Undo();
