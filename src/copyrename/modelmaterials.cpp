@@ -292,8 +292,13 @@ KeyValues3* FindNode(KeyValues3& node, TextView nodeClass) {
     return nullptr;
 }
 
-KeyValues3& AddNode(KeyValues3& parent, TextView nodeClass) {
-    KeyValues3& node = *parent.FindOrCreateMember("children")->ArrayAddToTail();
+// Behind the other children, or before them.
+KeyValues3& AddNode(KeyValues3& parent, TextView nodeClass, bool isFirst = false) {
+    KeyValues3& children = *parent.FindOrCreateMember("children");
+    if (!children.IsArray()) children.SetToEmptyArray();
+    const int place = isFirst ? 0 : children.GetArrayElementCount();
+    children.ArrayInsertElements(place, 1);
+    KeyValues3& node = *children.GetArrayElement(place);
     node.SetMemberString("_class", nodeClass);
     return node;
 }
@@ -467,12 +472,7 @@ static void ReplaceBelowMeshes(KeyValues3& root, const MeshMaterial_t& material,
         }
         if (!IsMesh(node) || std::ranges::find(material.meshes, mesh++) == material.meshes.end()) return;
         // Before what replaces others of the mesh's names, and behind what has put the material there.
-        KeyValues3& children = *node.FindOrCreateMember("children");
-        if (!children.IsArray()) children.SetToEmptyArray();
-        const int place = material.isReplacement ? children.GetArrayElementCount() : 0;
-        children.ArrayInsertElements(place, 1);
-        KeyValues3& modifier = *children.GetArrayElement(place);
-        modifier.SetMemberString("_class", "ReplaceMeshMaterials");
+        KeyValues3& modifier = AddNode(node, "ReplaceMeshMaterials", !material.isReplacement);
         for (const CUtlString& name : names) AddRemap(modifier, name, shown, false);
     });
 }

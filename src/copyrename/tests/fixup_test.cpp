@@ -76,50 +76,58 @@ TEST(Fixup, SaysWhyAFileStaysAsItIs) {
     EXPECT_EQ(workspace.Read("content/village/bad.kdata"), "broken");
 }
 
-TEST(Fixup, KeepsWhatSomebodySavesMeanwhile) {
-    const TestWorkspace workspace{{"content/village/a.kdata", "b.tga\n"}, {"content/village/b.tga", ""}};
-    CCopyRename_LoadContext context("a.kdata");
-    FinishLoading(context);
-    const CopyRenameRequest_t request = MoveFiles(context, {{"b.tga", "c.tga"}, {"a.kdata", "a.kdata"}});
-    CopyRenameFileEntry_t file = request.entries[1];
-    file.bEditOnly = true;
-    CBufferString report;
-    CReferenceVisitor visit(*file.handler, request, file, report);
-    EXPECT_FALSE(FixupFile(visit, {}, [&](std::string& content, CBufferString&) {
+// A file whose reference has to follow a move.
+struct EditedFile {
+    EditedFile() {
+        FinishLoading(context);
+        request = MoveFiles(context, {{"b.tga", "c.tga"}, {"a.kdata", "a.kdata"}});
+        entry = request.entries[1];
+        entry.bEditOnly = true;
+    }
+    void SaveAsSomebodyElse() const {
         workspace.Write("content/village/a.kdata", "saved");
         std::filesystem::last_write_time(workspace.NativePath("content/village/a.kdata"), {});
+    }
+    std::string Read() const { return workspace.Read("content/village/a.kdata"); }
+
+    const TestWorkspace workspace{{"content/village/a.kdata", "b.tga\n"}, {"content/village/b.tga", ""}};
+    CCopyRename_LoadContext context{"a.kdata"};
+    CopyRenameRequest_t request;
+    CopyRenameFileEntry_t entry;
+};
+
+TEST(Fixup, KeepsWhatSomebodySavesMeanwhile) {
+    const EditedFile file;
+    CBufferString report;
+    CReferenceVisitor visit(*file.entry.handler, file.request, file.entry, report);
+    EXPECT_FALSE(FixupFile(visit, {}, [&](std::string& content, CBufferString&) {
+        file.SaveAsSomebodyElse();
         content = "rewritten";
         return true;
     }));
-    EXPECT_EQ(workspace.Read("content/village/a.kdata"), "saved");
+    EXPECT_EQ(file.Read(), "saved");
     EXPECT_NE(report.find("Somebody has saved c:/content/village/a.kdata meanwhile"), report.npos) << report;
 }
 
 // Putting a large document together takes as long as reading it.
 TEST(Fixup, KeepsWhatSomebodySavesWhileADocumentIsWritten) {
-    static const TestWorkspace* s_pWorkspace;
+    static const EditedFile* s_pFile;
     struct SlowDocument : IReferenceDocument {
         bool Load(const char*, CUtlString*) override { return true; }
         bool VisitReferences(CReferenceVisitor&) override { return true; }
         bool Save(CUtlBuffer& content, CUtlString*) override {
-            s_pWorkspace->Write("content/village/a.kdata", "saved");
-            std::filesystem::last_write_time(s_pWorkspace->NativePath("content/village/a.kdata"), {});
+            s_pFile->SaveAsSomebodyElse();
             content.Printf("rewritten");
             return true;
         }
     };
-    const TestWorkspace workspace{{"content/village/a.kdata", "b.tga\n"}, {"content/village/b.tga", ""}};
-    s_pWorkspace = &workspace;
-    CCopyRename_LoadContext context("a.kdata");
-    FinishLoading(context);
-    const CopyRenameRequest_t request = MoveFiles(context, {{"b.tga", "c.tga"}, {"a.kdata", "a.kdata"}});
-    CopyRenameFileEntry_t file = request.entries[1];
-    file.bEditOnly = true;
+    const EditedFile file;
+    s_pFile = &file;
     CBufferString report;
-    CReferenceVisitor visit(*file.handler, request, file, report);
+    CReferenceVisitor visit(*file.entry.handler, file.request, file.entry, report);
     EXPECT_FALSE(FixupDocument(
         visit, {}, []() -> std::unique_ptr<IReferenceDocument> { return std::make_unique<SlowDocument>(); }));
-    EXPECT_EQ(workspace.Read("content/village/a.kdata"), "saved");
+    EXPECT_EQ(file.Read(), "saved");
 }
 
 TEST(Fixup, IsRefusedBeforehandWhenItsLibraryIsMissing) {
