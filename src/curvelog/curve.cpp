@@ -157,16 +157,18 @@ template <class T> T LogCurve<T>::GetValue(DmeTime_t time, int* hint) const {
     return key < 0 || key + 1 == Count() ? GetKeyValue(std::max(key, 0)) : BlendKeys(time, key, key + 1);
 }
 
-template <class T> T LogCurve<T>::GetValueSkippingKey(int key) const {
+template <class T> T LogCurve<T>::GetValueSkippingKey(int key, DmeTime_t time) const {
+    const auto skip = [&](int other) { return other < key ? other : other + 1; };
+    const int before = time == times[key] ? key - 1 : std::clamp(FindKeyAtOrBefore(times, time, key - 1), 0, key - 1);
     if constexpr (kIsCurved<T>)
-        if (info) return FollowCurve(times[key], {key - 2, key - 1, key + 1, key + 2});
-    return BlendKeys(times[key], key - 1, key + 1);
+        if (info) return FollowCurve(time, {before - 1, before, skip(before + 1), skip(before + 2)});
+    return BlendKeys(time, before, skip(before + 1));
 }
 
 template <class T> bool LogCurve<T>::IsRedundant(int key, float tolerance) const {
     if (key < 1 || key + 1 >= Count()) return false;
     const bool isSameCurve = GetCurveType(key - 1) == GetCurveType(key) && GetCurveType(key) == GetCurveType(key + 1);
-    return (isSameCurve || !info) && AreWithin(GetKeyValue(key), GetValueSkippingKey(key), tolerance);
+    return (isSameCurve || !info) && AreWithin(GetKeyValue(key), GetValueSkippingKey(key, times[key]), tolerance);
 }
 
 template <class T> LogCurve<T> GetLogCurve(const CDmeTypedLogLayer<T>& layer) {

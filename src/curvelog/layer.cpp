@@ -7,6 +7,7 @@
 #include "datamodel/change.h"
 #include "layerundo.h"
 #include "morv0/hash.h"
+#include "reduction.h"
 #include "valuemath.h"
 #include "visit.h"
 
@@ -109,7 +110,7 @@ template <class T> T CDmeTypedLogLayer<T>::GetKeyValue(int key) const {
     return IsCompressed() ? GetLogCurve(*this).GetKeyValue(key) : T(m_Values[key]);
 }
 template <class T> T CDmeTypedLogLayer<T>::GetValueSkippingKey(int key) const {
-    return GetLogCurve(*this).GetValueSkippingKey(key);
+    return GetLogCurve(*this).GetValueSkippingKey(key, m_Times[key]);
 }
 
 template <class T> bool ReadLogAttribute(const LogAttribute_t& source, T& value) {
@@ -190,8 +191,9 @@ void CDmeTypedLogLayer<T>::AppendKey(DmeTime_t time, const T& value, int curveTy
     m_Values.AddToTail(copy);
     if (hasCurveTypes) m_CurveTypes.AddToTail(curveType);
 
-    const int before = GetKeyCount() - 2;
-    if (removeRedundant && GetLogCurve(*this).IsRedundant(before, LogValueType<T>::tolerance)) RemoveKeys(before, 1);
+    if (!removeRedundant) return;
+    const int redundant = FindRedundantKey(GetLogCurve(*this), LogValueType<T>::tolerance, m_Samples);
+    if (redundant >= 0) RemoveKeys(redundant, 1);
 }
 
 #define INSTANTIATE(T, ...) template class CDmeTypedLogLayer<T>;

@@ -138,7 +138,7 @@ class CDmeLogLayer : public CDmElement {
 
     // --- Fewer keys, or evenly spaced ones ---
 
-    // Removes keys that their neighbours reproduce within the tolerance, which is the type's own unless given; a
+    // Removes keys that the others reproduce within the tolerance, which is the type's own unless given; a
     // negative one removes nothing. Equal values at both ends become one key unless they are kept.
     void RemoveRedundantKeys(bool keepFlatEnds, std::optional<float> tolerance = {});
     // Replaces the keys of a range by samples at every `interval` + `offset` seconds and at both ends. `boundedOnly`:
@@ -234,8 +234,10 @@ template <class T> class CDmeTypedLogLayer : public CDmeLogLayer {
     void AppendKey(DmeTime_t time, const T& value, int curveType = 0, bool removeRedundant = true);
 
     mutable std::vector<CompressedPlace_t> m_CompressedPlaces; // for LogCurve, which finds them when it needs them
+
 private:
-    mutable int m_nCompressedKeys = -1; // not counted yet
+    std::vector<std::pair<DmeTime_t, T>> m_Samples; // that were appended, see FindRedundantKey
+    mutable int m_nCompressedKeys = -1;             // not counted yet
 };
 
 // CDmeFloatLogLayer and so on.

@@ -2,9 +2,44 @@
 
 #include "keyedits.h"
 
+// Forgets what isn't on the way to the last key any more, as after an undo, and adds that key.
+template <class T> static void AddLastKey(const LogCurve<T>& curve, CurveSamples<T>& samples) {
+    const int last = curve.Count() - 1;
+    const std::pair before(curve.times[last - 1], curve.GetKeyValue(last - 1));
+    while (!samples.empty() && samples.back().first > before.first) samples.pop_back();
+    if (samples.empty() || samples.back() != before) samples = {before};
+    const T value = curve.GetKeyValue(last);
+    // Between two times, a straight line is nowhere farther from a value than at these.
+    const auto isSame = [&](const auto& sample) { return sample.second == value; };
+    if (!curve.info && samples.size() > 2 && std::ranges::all_of(samples.end() - 2, samples.end(), isSame))
+        samples.pop_back();
+    samples.push_back({curve.times[last], value});
+}
+
+template <class T> int FindRedundantKey(const LogCurve<T>& curve, float tolerance, CurveSamples<T>& samples) {
+    constexpr size_t kMostSamples = 100; // between two keys: each is looked at again when another one comes
+    const int last = curve.Count() - 1;
+    if (!kHasTolerance<T> || tolerance == 0) return curve.IsRedundant(last - 1, 0) ? last - 1 : -1;
+    if (last < 1) return -1;
+    AddLastKey(curve, samples);
+
+    // With curve types, the way to a key depends on the key after it, and the way from it on the one before it. So the
+    // last two keys stay, and the way to the one before `key` counts, too.
+    const int key = curve.info ? last - 2 : last - 1;
+    if (key < 1) return -1;
+    const DmeTime_t begin = curve.times[std::max(0, curve.info ? key - 2 : key - 1)], end = curve.times[key + 1];
+    std::erase_if(samples, [&](const auto& sample) { return sample.first < begin; });
+    const auto isReproduced = [&](const auto& sample) {
+        return sample.first >= end || AreWithin(sample.second, curve.GetValueSkippingKey(key, sample.first), tolerance);
+    };
+    const bool isRedundant = samples.size() < kMostSamples && curve.IsRedundant(key, tolerance) &&
+                             std::ranges::all_of(samples, isReproduced);
+    return isRedundant ? key : -1;
+}
+
 template <class T>
 void AppendNeededKey(CTypedLogLayerSampleData<T>& keys, CDmeCurveInfo* info, DmeTime_t time, const T& value,
-                     int curveType, float tolerance) {
+                     int curveType, float tolerance, CurveSamples<T>* samples) {
     const auto keep = std::ranges::lower_bound(keys.m_Times, time) - keys.m_Times.begin();
     const auto append = [&](auto& array, const auto& last) {
         array.erase(array.begin() + keep, array.end());
@@ -14,11 +49,13 @@ void AppendNeededKey(CTypedLogLayerSampleData<T>& keys, CDmeCurveInfo* info, Dme
     append(keys.m_Values, value);
     if (info) append(keys.m_CurveTypes, curveType);
 
-    const int before = keys.m_Times.Count() - 2;
-    if (tolerance < 0 || !GetLogCurve(keys, info).IsRedundant(before, tolerance)) return;
-    keys.m_Times.Remove(before);
-    keys.m_Values.Remove(before);
-    if (info) keys.m_CurveTypes.Remove(before);
+    CurveSamples<T> none;
+    const int redundant =
+        tolerance < 0 ? -1 : FindRedundantKey(GetLogCurve(keys, info), tolerance, samples ? *samples : none);
+    if (redundant < 0) return;
+    keys.m_Times.Remove(redundant);
+    keys.m_Values.Remove(redundant);
+    if (info) keys.m_CurveTypes.Remove(redundant);
 }
 
 // Straight lines between as few keys as possible: the key that is farthest from the line between two others is needed,
@@ -51,9 +88,11 @@ static std::vector<int> FindCorners(const LogCurve<float>& curve, int first, int
 template <class T>
 CTypedLogLayerSampleData<T> ReduceKeys(const LogCurve<T>& curve, bool keepFlatEnds, float tolerance) {
     CTypedLogLayerSampleData<T> keys;
+    CurveSamples<T> samples;
     const auto append = [&](int key, float toleranceOfOthers) {
         const int curveType = size_t(key) < curve.curveTypes.size() ? curve.curveTypes[key] : 0;
-        AppendNeededKey<T>(keys, curve.info, curve.times[key], curve.values[key], curveType, toleranceOfOthers);
+        AppendNeededKey<T>(
+            keys, curve.info, curve.times[key], curve.values[key], curveType, toleranceOfOthers, &samples);
     };
     int first = 0, last = curve.Count() - 1;
     if (!keepFlatEnds) {
@@ -71,7 +110,9 @@ CTypedLogLayerSampleData<T> ReduceKeys(const LogCurve<T>& curve, bool keepFlatEn
 }
 
 #define INSTANTIATE(T, ...)                                                                                            \
-    template void AppendNeededKey(CTypedLogLayerSampleData<T>&, CDmeCurveInfo*, DmeTime_t, const T&, int, float);      \
+    template int FindRedundantKey(const LogCurve<T>&, float, CurveSamples<T>&);                                        \
+    template void AppendNeededKey(                                                                                     \
+        CTypedLogLayerSampleData<T>&, CDmeCurveInfo*, DmeTime_t, const T&, int, float, CurveSamples<T>*);              \
     template CTypedLogLayerSampleData<T> ReduceKeys(const LogCurve<T>&, bool, float);
 LOG_VALUE_TYPES(INSTANTIATE)
 

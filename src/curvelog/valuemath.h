@@ -93,9 +93,11 @@ template <class T> bool IsSameValue(const T& a, const T& b) {
     return a == b;
 }
 
-// Only types that have a tolerance use it.
+// Values of all other types are equal or not, whatever the tolerance.
+template <class T> inline constexpr bool kHasTolerance = std::is_same_v<T, float> || LogValueType<T>::tolerance > 0;
+
 template <class T> bool AreWithin(const T& a, const T& b, float tolerance) {
-    if constexpr (std::is_same_v<T, float> || LogValueType<T>::tolerance > 0)
+    if constexpr (kHasTolerance<T>)
         return IsSameValue(a, b) || Distance(a, b) <= tolerance;
     else
         return a == b;

@@ -1,4 +1,5 @@
 #include "curvelog/curvetypes.h"
+#include "curvelog/valuemath.h"
 #include "logtest.h"
 
 using testing::ElementsAre;
@@ -280,6 +281,34 @@ TEST_F(LogTest, RedundantKeysGo) {
     auto* ints = MakeLayer<int32_t>({{0, 1}, {1, 1}, {2, 1}, {3, 2}});
     ints->RemoveRedundantKeys(true);
     EXPECT_EQ(KeysOf(*ints), (TestKeys<int32_t>{{0, 1}, {3, 2}}));
+}
+
+// However they are recorded, and also when the next take begins with the same value.
+TEST_F(LogTest, SlowMovementsAreKeptWithFewKeys) {
+    const CDisableUndo disableUndo;
+    const auto check = [&]<class T>(std::type_identity<T>, auto makeValue) {
+        for (const bool hasCurveInfo : {false, true})
+            for (const bool isReducedLater : {false, true}) {
+                auto* log = MakeLog<T>({{}});
+                if (hasCurveInfo) log->GetOrCreateCurveInfo();
+                auto* layer = log->GetTopLayer();
+                for (const float speed : {0.3f, 1.0f}) {
+                    TestKeys<T> samples;
+                    for (int i = 0; i < 600; ++i)
+                        samples.push_back({i * 167, makeValue(0.2f * std::sin(i / 60.0f * speed))});
+                    for (const auto& [time, value] : samples) layer->AppendKey({time}, value, 0, !isReducedLater);
+                    if (isReducedLater) layer->RemoveRedundantKeys(true);
+                    EXPECT_LT(layer->GetKeyCount(), 100);
+                    float error = 0;
+                    for (const auto& [time, value] : samples)
+                        error = std::max(error, Distance(log->GetValue({time}), value));
+                    EXPECT_LE(error, LogValueType<T>::tolerance) << LogValueType<T>::elementName << hasCurveInfo;
+                }
+            }
+    };
+    check(std::type_identity<Vector>(), [](float x) { return Vector(1, x, 0); });
+    check(std::type_identity<QAngle>(), [](float x) { return QAngle(x, 90, 0); });
+    check(std::type_identity<QuaternionStorage>(), [](float x) { return AngleQuaternion({0, x, 0}); });
 }
 
 TEST_F(LogTest, CompressedLayersKeepTheirValues) {
