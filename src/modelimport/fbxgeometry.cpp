@@ -20,11 +20,16 @@ void NameByNumber(CFbxParseNode& object) {
         object.values[1].text = std::to_string(GetFbxId(object));
 }
 
+// Texts have it right before the brace, where the values of a record don't tell it.
+bool HasNumber(const FbxFile& file, const CFbxParseNode& layer) {
+    if (!layer.values.empty()) return !layer.values[0].isString;
+    return !file.isBinary && !ReadFbxNumbers(file, layer).empty();
+}
+
 // The library takes it for granted that each layer of a mesh has its number.
-void RemoveLayersWithoutNumber(CFbxParseNode& object) {
-    std::erase_if(object.children, [](const CFbxParseNode& part) {
-        return part.name.starts_with("Layer") && (part.values.empty() || part.values[0].isString);
-    });
+void RemoveLayersWithoutNumber(const FbxFile& file, CFbxParseNode& object) {
+    std::erase_if(object.children,
+                  [&](const CFbxParseNode& part) { return part.name.starts_with("Layer") && !HasNumber(file, part); });
 }
 
 // Leaves out what the library takes twice, and then frees twice.
@@ -71,7 +76,7 @@ std::string WriteForLibrary(const FbxGraph& graph) {
             copied.children.push_back(record);
             if (!isObjects) continue;
             NameByNumber(copied.children.back());
-            RemoveLayersWithoutNumber(copied.children.back());
+            RemoveLayersWithoutNumber(file, copied.children.back());
         }
     }
     return WriteFbxFile(copy);

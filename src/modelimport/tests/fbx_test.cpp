@@ -1,4 +1,5 @@
 #include "fbxtext.h"
+#include "fbxtwin.h"
 #include "modelimport/formats.h"
 
 #include "standin/testworkspace.h"
@@ -254,27 +255,16 @@ TEST(Fbx, ShapesMoveInTakes) {
     for (const bool hasTwoMaterials : {false, true}) {
         FbxText text;
         text.AddObject(1, 0, "face");
-        text.Add("Geometry",
-                 2,
-                 "Geometry::",
-                 "Mesh",
-                 "Vertices: *12 { a: 0,0,0,1,0,0,1,1,0,0,1,0 }\nPolygonVertexIndex: *6 { a: 0,1,-3,0,2,-4 }\n"
-                 "LayerElementMaterial: 0 {\nMappingInformationType: \"ByPolygon\"\n"
-                 "ReferenceInformationType: \"IndexToDirect\"\nMaterials: *2 { a: 0," +
-                     std::string(hasTwoMaterials ? "1" : "0") +
-                     " }\n}\nLayer: 0 {\nLayerElement: {\nType: \"LayerElementMaterial\"\nTypedIndex: 0\n}\n}\n");
-        text.Connect(2, 1);
-        text.Add("Deformer", 3, "Deformer::", "BlendShape", "");
-        text.Connect(3, 2);
         text.Add(
-            "Deformer", 4, "SubDeformer::smile", "BlendShapeChannel", "DeformPercent: 0\nFullWeights: *1 { a: 100 }\n");
-        text.Connect(4, 3);
-        text.Add("Geometry",
-                 5,
-                 "Geometry::smile.001",
-                 "Shape",
-                 "Indexes: *1 { a: 0 }\nVertices: *3 { a: 0,0,2 }\nNormals: *3 { a: 0,0,0 }\n");
-        text.Connect(5, 4);
+            "Geometry",
+            2,
+            "Geometry::",
+            "Mesh",
+            "Vertices: *12 { a: 0,0,0,1,0,0,1,1,0,0,1,0 }\nPolygonVertexIndex: *6 { a: 0,1,-3,0,2,-4 }\n" +
+                FbxText::GetLayers(
+                    {{"Material", "", hasTwoMaterials ? "Materials: *2 { a: 0,1 }\n" : "Materials: *2 { a: 0,0 }\n"}}));
+        text.Connect(2, 1);
+        text.AddShape(3, 2, "smile", "0", "0,0,2");
         text.AddTake(10, "happy");
         text.AddCurve(20, 10, 4, "DeformPercent", "DeformPercent", {{0, 0}, {4, 100}});
         const Scene scene = ReadScene(text.GetText());
@@ -282,6 +272,55 @@ TEST(Fbx, ShapesMoveInTakes) {
         const std::vector<float> weights{0, 0.25f, 0.5f, 0.75f, 1};
         EXPECT_EQ(scene.takes.at(0).morphs,
                   (std::map<std::string, std::vector<float>>{{scene.morphControls[0].name, weights}}));
+    }
+}
+
+// A square of two triangles with all that modelling programs write of a mesh.
+static FbxText MakeFlag() {
+    FbxText text;
+    text.AddObject(1, 0, "flag");
+    text.Add("Geometry",
+             2,
+             "Geometry::",
+             "Mesh",
+             "Vertices: *12 { a: 0.5,0,0,1,0,0,1,1,0,0,1,0 }\nPolygonVertexIndex: *6 { a: 0,1,-3,0,2,-4 }\n" +
+                 FbxText::GetLayers(
+                     {{"Normal", "", "Normals: *6 { a: 0,0,1,0,1,0 }\nNormalsIndex: *6 { a: 0,0,1,0,1,1 }\n"},
+                      {"Color", "paint", "Colors: *8 { a: 1,0,0,1,0,0,1,1 }\nColorIndex: *6 { a: 0,1,0,1,0,1 }\n"},
+                      {"UV", "map1", "UV: *4 { a: 0,0.25,1,1 }\nUVIndex: *6 { a: 0,1,1,0,1,0 }\n"},
+                      {"UV", "map2", "UV: *4 { a: 0.5,0,1,0 }\nUVIndex: *6 { a: 1,0,1,0,1,0 }\n"},
+                      {"Material", "", "Materials: *2 { a: 0,1 }\n"}}));
+    text.Connect(2, 1);
+    text.AddShape(3, 2, "wind", "2", "0,0,2");
+    for (const int material : {6, 7}) {
+        text.Add("Material", material, material == 6 ? "Material::cloth" : "Material::gold", "", "");
+        text.Connect(material, 1);
+    }
+    text.AddTake(10, "blow");
+    text.AddCurve(20, 10, 1, "Lcl Translation", "X", {{0, 0}, {4, 2}});
+    return text;
+}
+
+TEST(Fbx, TextsGiveTheSameSceneAsBinaryFiles) {
+    const std::string text = MakeFlag().GetText();
+    for (const std::string& bytes : {text, FbxTwin(text).GetBytes()}) {
+        SCOPED_TRACE(bytes.substr(0, 20));
+        const Scene scene = ReadScene(bytes);
+        ASSERT_EQ(scene.meshes.size(), 1);
+        const SceneMesh& mesh = scene.meshes[0];
+        EXPECT_THAT(mesh.materials, testing::ElementsAre("cloth", "gold"));
+        EXPECT_EQ(mesh.texCoordSets, 2);
+        ASSERT_EQ(mesh.corners.size(), 6);
+        const SceneCorner& corner = mesh.corners[2];
+        EXPECT_EQ(mesh.positions[corner.vertex], Vector(1, 1, 0));
+        EXPECT_EQ(corner.normal, Vector(0, 1, 0));
+        EXPECT_EQ(corner.texCoords[0], Vector2D(1, 0));
+        EXPECT_EQ(mesh.corners[1].texCoords[1], Vector2D(0.5f, 1));
+        EXPECT_EQ(corner.color, Color(255, 0, 0, 255));
+        ASSERT_EQ(mesh.morphs.size(), 1);
+        EXPECT_THAT(mesh.morphs[0].moves, testing::ElementsAre(std::pair(corner.vertex, Vector(0, 0, 2))));
+        ASSERT_EQ(scene.takes.size(), 1);
+        EXPECT_EQ(scene.takes[0].frames.at(2)[0].position, Vector(1, 0, 0));
     }
 }
 

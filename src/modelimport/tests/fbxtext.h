@@ -7,6 +7,7 @@
 //     TestWorkspace{{"content/village/models/door.fbx", scene.GetText()}}
 
 #include <cstdint>
+#include <map>
 #include <string>
 #include <utility>
 #include <vector>
@@ -35,6 +36,25 @@ public:
             "Layer: 0 {\nLayerElement: {\nType: \"LayerElementMaterial\"\nTypedIndex: 0\n}\n}\n");
         Connect(id, object);
     }
+    // What the corners of a mesh have, each with a number for every one of them; a material's is for each face.
+    struct Layer {
+        std::string kind, name, data;
+    };
+    static std::string GetLayers(const std::vector<Layer>& layers) {
+        std::string text;
+        std::map<std::string, int> counts;
+        std::map<int, std::string> lists;
+        for (const Layer& layer : layers) {
+            const int number = counts[layer.kind]++;
+            text += "LayerElement" + layer.kind + ": " + std::to_string(number) + " {\nName: \"" + layer.name +
+                    "\"\nMappingInformationType: \"" + (layer.kind == "Material" ? "ByPolygon" : "ByPolygonVertex") +
+                    "\"\nReferenceInformationType: \"IndexToDirect\"\n" + layer.data + "}\n";
+            lists[number] += "LayerElement: {\nType: \"LayerElement" + layer.kind +
+                             "\"\nTypedIndex: " + std::to_string(number) + "\n}\n";
+        }
+        for (const auto& [number, list] : lists) text += "Layer: " + std::to_string(number) + " {\n" + list + "}\n";
+        return text;
+    }
     void Add(const std::string& kind, int id, const std::string& name, const std::string& type,
              const std::string& body) {
         m_Objects +=
@@ -59,6 +79,25 @@ public:
                 std::to_string(x) + ",0,0,1 }\nTransformLink: " + matrix + "0,0,0,1 }\n");
         Connect(id, skin);
         Connect(bone, id);
+    }
+
+    // Gets the numbers from `id` on. Moves vertices such as "0,1" of the geometry.
+    void AddShape(int id, int geometry, const std::string& name, const std::string& vertices,
+                  const std::string& moves) {
+        Add("Deformer", id, "Deformer::", "BlendShape", "");
+        Connect(id, geometry);
+        Add("Deformer",
+            id + 1,
+            "SubDeformer::" + name,
+            "BlendShapeChannel",
+            "DeformPercent: 0\nFullWeights: *1 { a: 100 }\n");
+        Connect(id + 1, id);
+        Add("Geometry",
+            id + 2,
+            "Geometry::" + name + ".001",
+            "Shape",
+            "Indexes: *1 { a: " + vertices + " }\nVertices: *3 { a: " + moves + " }\nNormals: *3 { a: 0,0,0 }\n");
+        Connect(id + 2, id + 1);
     }
 
     // Objects get the numbers from `id` on. An empty take, and what it moves:
