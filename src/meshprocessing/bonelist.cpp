@@ -31,6 +31,20 @@ bool CBoneList::HasDescendantOutside(int bone, std::span<const int> bones) const
     return false;
 }
 
+CUtlVector<int> CBoneList::GetParentsFirst() const {
+    CUtlVector<int> order;
+    std::vector<bool> isListed(m_Bones.size());
+    for (int i = 0; i < Count(); ++i) {
+        const int first = order.Count();
+        for (int bone = i; bone >= 0 && !isListed[bone]; bone = m_Bones[bone].parent) {
+            isListed[bone] = true;
+            order.push_back(bone);
+        }
+        std::reverse(order.begin() + first, order.end());
+    }
+    return order;
+}
+
 uint32_t CBoneList::GetChecksum() const {
     uint32_t state = ~0u;
     for (const Bone_t& bone : m_Bones) {
@@ -156,17 +170,13 @@ void CBoneList::SetModelTransforms(std::span<const CTransform> transforms) {
 
 void CBoneList::SetPlaces(const CBoneList& places) {
     CUtlVector<CTransform> transforms(m_Bones.size());
-    std::vector<bool> isPlaced(m_Bones.size());
-    const std::function<void(int)> place = [&](int i) { // after its parent
-        if (isPlaced[i]) return;
-        isPlaced[i] = true;
-        CTransform parent;
-        if (m_Bones[i].parent >= 0) place(m_Bones[i].parent), parent = transforms[m_Bones[i].parent];
-        const int known = places.FindBone(m_Bones[i].name);
-        if (known >= 0) m_Bones[i].transform = ConcatCTransforms(InvertCTransform(parent), places[known].transform);
-        transforms[i] = known >= 0 ? places[known].transform : ConcatCTransforms(parent, m_Bones[i].transform);
-    };
-    for (int i = 0; i < Count(); ++i) place(i);
+    for (const int i : GetParentsFirst()) {
+        Bone_t& bone = m_Bones[i];
+        const CTransform parent = bone.parent >= 0 ? transforms[bone.parent] : CTransform();
+        const int known = places.FindBone(bone.name);
+        if (known >= 0) bone.transform = ConcatCTransforms(InvertCTransform(parent), places[known].transform);
+        transforms[i] = known >= 0 ? places[known].transform : ConcatCTransforms(parent, bone.transform);
+    }
 }
 
 void CBoneList::MoveRoots(const Vector& offset) {

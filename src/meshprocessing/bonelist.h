@@ -38,6 +38,8 @@ public:
     int FindBone(TextView name) const;
     bool IsDescendantOf(int bone, int ancestor) const; // the bone itself is none
     bool HasDescendantOutside(int bone, std::span<const int> bones) const;
+    // All bones in an order in which none stands before its parent. The list's own order, when that is one.
+    CUtlVector<int> GetParentsFirst() const;
     // Of all names and transforms; 0 for an empty list.
     uint32_t GetChecksum() const;
     // "name: " and the rotation, the position and the scale of each bone, for diagnostics.

@@ -33,7 +33,8 @@ static CModelDocBone* FindBoneNode(const CModelDoc& document, const CUtlString& 
 }
 
 void AddSkeletonBones(const CBoneList& bones, CModelDoc& target, bool doNotDiscard, const CModelDoc& imported) {
-    for (const CBoneList::Bone_t& bone : bones) {
+    for (const int index : bones.GetParentsFirst()) {
+        const CBoneList::Bone_t& bone = bones[index];
         const auto* meshParent = dynamic_cast<CModelDocMeshParentTransform*>(FindBoneNode(imported, bone.name));
         if (meshParent && !meshParent->m_bDoNotDiscard) continue;
 

@@ -1,6 +1,7 @@
 #include "importer.h"
 #include "meshprocessing/meshtransform.h"
 #include "meshprocessing/skinning.h"
+#include "modeldoc/meshnodes/bonemodifiers.h"
 #include "modeldoc/meshnodes/meshfiles.h"
 #include "modeldoc/meshnodes/skeletons.h"
 
@@ -143,6 +144,24 @@ TEST_F(MeshFiles, SkeletonsKeepTheirBones) {
     EXPECT_TRUE(hand->m_bDoNotDiscard);
     node->Set(&CModelDocSkeletonFile::m_Filename, "lost.fbx");
     EXPECT_EQ(node->PrepareCompile(m_Importer, out), MODELDOC_COMPILE_FAILED);
+}
+
+TEST_F(MeshFiles, BonesMayGetAParentThatStandsAfterThem) {
+    CModelDoc& file = m_Importer.AddFile("man.fbx");
+    file.Create<CModelDocBone>("hand", file.Create<CModelDocBone>("arm"))->SetOrigin({4, 0, 0});
+    file.Create<CModelDocBone>("hip")->SetOrigin({0, 0, 3});
+    auto* node = m_Document.Create<CModelDocSkeletonFile>();
+    node->Set(&CModelDocSkeletonFile::m_Filename, "man.fbx");
+    auto* reassign = m_Document.Create<CModelDocMeshModifier_ReassignBoneParent>("", node);
+    reassign->m_strTargetBone = "arm", reassign->m_strNewParentBone = "hip";
+    ModelDocCompileExpansion out;
+    ASSERT_EQ(node->PrepareCompile(m_Importer, out), MODELDOC_COMPILE_PRODUCED);
+    auto* hand = dynamic_cast<CModelDocBone*>(m_Document.FindNodeByName(NAMES_BONE, "hand"));
+    ASSERT_TRUE(hand);
+    EXPECT_STREQ(hand->GetParentBone()->GetName(), "arm");
+    ASSERT_TRUE(hand->GetParentBone()->GetParentBone());
+    EXPECT_STREQ(hand->GetParentBone()->GetParentBone()->GetName(), "hip");
+    EXPECT_EQ(hand->GetWorldTransform().position, Vector(4, 0, 0));
 }
 
 TEST_F(MeshFiles, GeometryCachesHaveTheirOwnFiles) {
