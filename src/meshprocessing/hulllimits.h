@@ -4,14 +4,19 @@
 #include "meshprocessing/hullsimplification.h"
 
 #include <algorithm>
+#include <climits>
 
 // A limit as people set it.
 inline int HullLimit(int value) { return value >= 4 && value <= 255 ? value : 256; }
 
-inline bool ExceedsLimits(const CQuickHull& hull, const HullSimplificationParams_t& params) {
-    return hull.m_Faces.Count() > HullLimit(params.m_nMaxFaces) ||
-           hull.m_Vertices.Count() > HullLimit(params.m_nMaxVertices) ||
-           hull.m_HalfEdges.Count() > HullLimit(params.m_nMaxHalfEdges);
+// Whether a hull or a mesh has more than it may.
+inline bool ExceedsLimits(const auto& hull, const HullSimplificationParams_t& params) {
+    const auto limit = [&](int value) {
+        if (params.m_bIsForPhysics) return HullLimit(value);
+        return value >= 4 ? value : INT_MAX;
+    };
+    return hull.m_Faces.Count() > limit(params.m_nMaxFaces) || hull.m_Vertices.Count() > limit(params.m_nMaxVertices) ||
+           hull.m_HalfEdges.Count() > limit(params.m_nMaxHalfEdges);
 }
 
 inline Vector CenterOf(const CQuickHull& hull) {

@@ -23,6 +23,9 @@ struct HullSimplificationParams_t {
     int32_t m_nMaxFaces = 0, m_nMaxHalfEdges = 0, m_nMaxVertices = 0;
     HullSimplificationAlgorithm_t m_nAlgorithm = HullSimplificationAlgorithm_t::IFR; // for the caller
     int32_t m_nMaxIterations = 0;                                                    // for the caller of QEM
+    // For IVR. A hull that is only looked at may have as much as the limits say, and any number where they say less
+    // than 4.
+    bool m_bIsForPhysics = true;
 };
 
 // Merges neighbouring faces, those first whose union is the flattest. The planes of the merged faces bound the new

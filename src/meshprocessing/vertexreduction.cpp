@@ -174,9 +174,7 @@ void VertexReducer::Update(int vertex) {
 
 bool VertexReducer::IsNeeded(const VertexCost& cost) const {
     return cost.bend >= m_Params.m_flMergeAngle && cost.error >= m_Params.m_flDistanceTolerance &&
-           m_Mesh.m_Vertices.Count() <= HullLimit(m_Params.m_nMaxVertices) &&
-           m_Mesh.m_Faces.Count() <= HullLimit(m_Params.m_nMaxFaces) &&
-           m_Mesh.m_HalfEdges.Count() <= HullLimit(m_Params.m_nMaxHalfEdges);
+           !ExceedsLimits(m_Mesh, m_Params);
 }
 
 bool VertexReducer::Remove(int index) {

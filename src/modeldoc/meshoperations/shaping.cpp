@@ -106,7 +106,8 @@ void CModelDocMeshModifier_MeshOpConvexHull::ApplyOperation(MeshOpRun_t& run) {
     const double budget = double(run.mesh.m_Vertices.Count()) * m_flVertexCountPercent * 0.01;
     const HullSimplificationParams_t settings{.m_flMergeAngle = m_flPrecisionDegrees,
                                               .m_nMaxVertices = int32_t(std::clamp(budget, 0.0, 1e9)),
-                                              .m_nAlgorithm = HullSimplificationAlgorithm_t::IVR};
+                                              .m_nAlgorithm = HullSimplificationAlgorithm_t::IVR,
+                                              .m_bIsForPhysics = false};
     const std::optional<CQuickHull> hull =
         BuildHullFromPoints(ReadVertexPositions(run.mesh, m_Selection.GetAllVertices(run.mesh)), settings);
     if (!hull) return;

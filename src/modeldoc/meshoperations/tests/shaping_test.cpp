@@ -100,6 +100,18 @@ TEST_F(MeshOperations, BuildAConvexHull) {
     EXPECT_EQ(flat.m_Vertices.Count(), 3) << "three points have no hull";
 }
 
+TEST_F(MeshOperations, HullsHaveAsManyVerticesAsTheyMay) {
+    const CPolygonMeshData sphere = BuildSphereRenderPrimitive({0, 0, 0}, 10, 16, 32, {1, 1, "wood", ""});
+    constexpr int kDifferentPoints = 15 * 32 + 2; // there are more vertices at the poles and along the seam
+    for (const int percent : {100, 50, 20}) {
+        Load(CUtlString::CreateFormatted(R"({ _class = "Convex Hull" vertex_count_percent = %d.0 })", percent).c_str());
+        CPolygonMeshData mesh = sphere;
+        Run(mesh);
+        const int budget = sphere.m_Vertices.Count() * percent / 100;
+        EXPECT_EQ(mesh.m_Vertices.Count(), std::min(budget, kDifferentPoints)) << percent;
+    }
+}
+
 TEST_F(MeshOperations, MorphsTurnWithTheirVertices) {
     for (const char* operation : {R"({ _class = "Center Vertices" angle = [ 0, 90, 0 ] })",
                                   R"({ _class = "Vertex Transform" children = [
