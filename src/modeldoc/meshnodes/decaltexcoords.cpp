@@ -3,6 +3,7 @@
 #include "iface/globals.h"
 #include "meshprocessing/adjacency.h"
 #include "meshprocessing/selection.h"
+#include "meshprocessing/texcoordoverlaps.h"
 #include "modeldoc/errorlist.h"
 #include "modeldoc/gamedata/materialgroups.h"
 #include "modeldoc/growselection.h"
@@ -14,6 +15,7 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
+#include <unordered_map>
 #include <unordered_set>
 
 MODEL_NODE(GenerateDecalUVs, CModelDocModelModifier_GenerateDecalUVs, CModelDocBaseModelModifier,
@@ -41,6 +43,45 @@ struct Chart {
     Rect sourceRect, rect;
     float density = 0; // how much texture there is for each unit of the model
 };
+
+// Cuts faces that hang together in the texture where they come to lie over one another, as mirrored halves do.
+std::vector<CUtlVector<FaceHandle_t>> SeparateOverlaps(const CPolygonMeshData& mesh, int stream,
+                                                       const CUtlVector<FaceHandle_t>& island) {
+    std::unordered_map<FaceHandle_t, std::vector<FaceHandle_t>> overlaps;
+    FindTexcoordOverlaps(
+        mesh,
+        island,
+        stream,
+        [](int a, int b) { return a != b; },
+        [&](int a, int b) {
+            overlaps[island[a]].push_back(island[b]);
+            overlaps[island[b]].push_back(island[a]);
+        });
+    if (overlaps.empty()) return {island};
+
+    std::vector<CUtlVector<FaceHandle_t>> parts;
+    std::unordered_map<FaceHandle_t, size_t> partOf;
+    const auto join = [&](FaceHandle_t face) {
+        const auto isInPart = [&](FaceHandle_t other) {
+            const auto found = partOf.find(other);
+            return found != partOf.end() && found->second == parts.size();
+        };
+        const auto above = overlaps.find(face);
+        if (above != overlaps.end() && std::ranges::any_of(above->second, isInPart)) return false;
+        return partOf.try_emplace(face, parts.size()).second;
+    };
+    for (const FaceHandle_t first : island) {
+        if (!join(first)) continue;
+        CUtlVector<FaceHandle_t> part{first};
+        GrowInRings(part, INT64_MAX, [&](auto ring) {
+            CUtlVector<FaceHandle_t> next = GrowFaceSelectionByTexcoords(mesh, ring, stream);
+            std::erase_if(next, [&](FaceHandle_t face) { return !join(face); });
+            return next;
+        });
+        parts.push_back(std::move(part));
+    }
+    return parts;
+}
 
 // From one range to another; an empty one leads to its ends.
 float Remap(float value, float fromMin, float fromMax, float toMin, float toMax) {
@@ -71,24 +112,28 @@ float MeasureDensity(const Chart& chart) {
     return count > 0 ? sum / float(count) : 0;
 }
 
+Chart MakeChart(CPolygonMeshData& mesh, int source, int destination, const CUtlVector<FaceHandle_t>& faces) {
+    Chart chart{&mesh, source, destination, CollectFaceVertices(mesh, faces), {}, {}};
+    const auto getCoordinate = [&](HalfEdgeHandle_t corner) {
+        return mesh.m_FaceVertices.GetValue<Vector2D>(source, corner);
+    };
+    chart.sourceRect = {getCoordinate(chart.corners[0]), getCoordinate(chart.corners[0])};
+    for (const HalfEdgeHandle_t corner : chart.corners) chart.sourceRect.Add(getCoordinate(corner));
+    chart.rect = {{}, {chart.sourceRect.Width(), chart.sourceRect.Height()}};
+    chart.density = MeasureDensity(chart);
+    return chart;
+}
+
 void AppendCharts(CPolygonMeshData& mesh, int source, int destination, std::span<const FaceHandle_t> faces,
                   std::vector<Chart>& charts) {
     std::unordered_set<FaceHandle_t> done;
     for (const FaceHandle_t first : faces) {
         if (done.contains(first)) continue;
-        CUtlVector<FaceHandle_t> own{first};
-        GrowInRings(own, INT64_MAX, [&](auto ring) { return GrowFaceSelectionByTexcoords(mesh, ring, source); });
-        done.insert(own.begin(), own.end());
-
-        Chart& chart = charts.emplace_back(Chart{&mesh, source, destination, CollectFaceVertices(mesh, own), {}, {}});
-        const auto getCoordinate = [&](HalfEdgeHandle_t corner) {
-            return mesh.m_FaceVertices.GetValue<Vector2D>(source, corner);
-        };
-        if (chart.corners.empty()) continue;
-        chart.sourceRect = {getCoordinate(chart.corners[0]), getCoordinate(chart.corners[0])};
-        for (const HalfEdgeHandle_t corner : chart.corners) chart.sourceRect.Add(getCoordinate(corner));
-        chart.rect = {{}, {chart.sourceRect.Width(), chart.sourceRect.Height()}};
-        chart.density = MeasureDensity(chart);
+        CUtlVector<FaceHandle_t> island{first};
+        GrowInRings(island, INT64_MAX, [&](auto ring) { return GrowFaceSelectionByTexcoords(mesh, ring, source); });
+        done.insert(island.begin(), island.end());
+        for (const CUtlVector<FaceHandle_t>& part : SeparateOverlaps(mesh, source, island))
+            charts.push_back(MakeChart(mesh, source, destination, part));
     }
 }
 

@@ -1,5 +1,6 @@
 #include "importer.h"
 #include "meshprocessing/meshtransform.h"
+#include "meshprocessing/texcoordoverlaps.h"
 #include "modeldoc/bone.h"
 #include "modeldoc/cloth/clothnodes.h"
 #include "modeldoc/gamedata/attachments.h"
@@ -241,6 +242,39 @@ TEST_F(ModelModifiers, LayOutDecals) {
     EXPECT_EQ(nodes[2]->GetMeshData()->m_FaceVertices.GetValue<Vector2D>(
                   1, nodes[2]->GetMeshData()->m_FaceVertices.GetHandleByDataIndex(0)),
               Vector2D(-1, -1));
+}
+
+TEST_F(ModelModifiers, FacesThatShareTheirTextureHaveTheirOwnDecals) {
+    // Rows of squares that hang together in the texture, where the last one lies over the first.
+    const std::function<Vector2D(Vector)> rows[] = {
+        [](const Vector& p) { return Vector2D(std::abs(p.x - 2.5f), p.y); }, // folded in the middle
+        [](const Vector& p) { return Vector2D(cosf(p.x * 1.57f), sinf(p.x * 1.57f)) * (1 + p.y); }, // a ring
+    };
+    for (const auto& getTexcoord : rows) {
+        GridMesh mesh(5, 1);
+        const int texcoords = mesh.AddTexcoords();
+        for (const HalfEdgeHandle_t corner : mesh.m_FaceVertices.GetAllHandles())
+            mesh.m_FaceVertices.SetValue(texcoords, corner, getTexcoord(mesh.At(mesh.GetHalfEdgeVertex(corner))));
+        CModelDocMesh* node = AddMesh(m_Document, "row", 1);
+        *node->GetMeshDataForModify() = mesh;
+        auto* modifier = Add<CModelDocModelModifier_GenerateDecalUVs>();
+        modifier->m_strMaterialProperty = "";
+        EXPECT_EQ(Apply(modifier), "");
+        const auto overlaps = [&](const char* stream) {
+            const CPolygonMeshData& result = *node->GetMeshData();
+            bool found = false;
+            FindTexcoordOverlaps(
+                result,
+                mesh.f,
+                result.m_FaceVertices.m_Streams.FindStreamByName(stream),
+                [](int a, int b) { return a != b; },
+                [&](int, int) { found = true; });
+            return found;
+        };
+        EXPECT_TRUE(overlaps("texcoord"));
+        EXPECT_FALSE(overlaps("texcoord$1"));
+        m_Document.DeleteNode(node);
+    }
 }
 
 } // namespace
