@@ -24,11 +24,12 @@ std::string_view FirstWord(std::string_view text) {
 }
 
 // Older programs write numbers that are none as "-1.#IND00" or "1.#QNAN0".
-void ReplaceOldNaNs(std::string& line) {
+std::string ReplaceOldNaNs(std::string line) {
     for (size_t mark = 0; (mark = line.find("1.#", mark)) != line.npos; ++mark) {
         if (mark + 3 == line.size() || !std::strchr("IQS", line[mark + 3])) continue;
         line.replace(mark, std::min(line.find_first_of(" \t", mark), line.size()) - mark, "nan");
     }
+    return line;
 }
 
 // One pass over a text. Each function handles a line of its section; what it can't use is reported.
@@ -131,7 +132,8 @@ bool SmdRun::Skeleton(const std::string& line) {
         section = &SmdRun::TopLevel;
         return true;
     }
-    std::string_view rest = line;
+    const std::string numbers = ReplaceOldNaNs(line);
+    std::string_view rest = numbers;
     if (line.starts_with("time") && ScanNumber(rest.substr(4), frame) > 0) {
         if (!context.HandleTime(frame)) context.ReportError("malformed time line: \"%s\"\n", line.c_str());
         return true;
@@ -148,7 +150,7 @@ bool SmdRun::Skeleton(const std::string& line) {
 bool SmdRun::Triangles(const std::string& line) {
     if (IsWord(line, "end")) {
         section = &SmdRun::TopLevel;
-    } else if (!TriangleVertex(line)) {
+    } else if (!TriangleVertex(ReplaceOldNaNs(line))) {
         vertices = 0;
         if (!context.HandleTriangleMaterial(line))
             context.ReportError("malformed material line: \"%s\"\n", line.c_str());
@@ -191,8 +193,7 @@ bool CSmdParser::Parse(CSmdParseContext& context, std::string_view text) const {
     for (size_t begin = 0, end; begin < text.size(); begin = end + 1) {
         end = std::min(text.find('\n', begin), text.size());
         context.SetLine(++run.line);
-        std::string line = TrimText(text.substr(begin, end - begin));
-        if (run.section == &SmdRun::Skeleton || run.section == &SmdRun::Triangles) ReplaceOldNaNs(line);
+        const std::string line = TrimText(text.substr(begin, end - begin));
         if (!line.empty() && !(run.*run.section)(line)) break;
     }
     if (run.section != &SmdRun::Preamble && run.section != &SmdRun::TopLevel) context.HandleMissingEnd();

@@ -40,7 +40,7 @@ time 1
   1 9 9 9 0 0 0
 end
 TRIANGLES
-walls/my plaster.tga
+walls/my plaster1.#Ice.tga
   0 1 0 0 0 0 1 0.5 0.25 1 4 0.5 0x7 0.5 9
   0 2 0 0 0 0 1 0.5 0.25
   0 3 0 0 0 0 1 0.5 0.25
@@ -57,7 +57,7 @@ TEST(SmdParser, HandsOnAllItReads) {
         EXPECT_TRUE(parser.Parse(notes, kModel));
         EXPECT_EQ(log.text, full ? "c:/a.smd(8): error: Duplicate bone 1 renamed :: \"root\" -> \"root_1\"\n" : "");
         EXPECT_EQ(notes.text,
-                  std::string("rate=30 time=0 time=1 (walls/my plaster.tga) v0:1,0.25 ") +
+                  std::string("rate=30 time=0 time=1 (walls/my plaster1.#Ice.tga) v0:1,0.25 ") +
                       (full ? "w4:0.5 w7:0.5 " : "") + "v0:2,0.25 v0:3,0.25 triangle end ");
         EXPECT_EQ(notes.GetSceneNames().Count(), 1);
 
