@@ -40,8 +40,9 @@ public:
 
     bool FixupReferences(CReferenceVisitor& visit) override {
         return FixupFile(visit, kTexts, [&](std::string& content, CBufferString&) {
-            std::string result;
-            for (size_t start = 0; start < content.size();) {
+            const size_t mark = content.starts_with("\xef\xbb\xbf") ? 3 : 0; // so some editors tell that it is UTF-8
+            std::string result = content.substr(0, mark);
+            for (size_t start = mark; start < content.size();) {
                 const size_t end = std::min(content.find('\n', start), content.size() - 1) + 1;
                 result += RemapLine(visit, content.substr(start, end - start));
                 start = end;

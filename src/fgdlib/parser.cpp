@@ -54,6 +54,7 @@ bool CFGDParser::ParseFile(const char* path, const CFGDParser* includedFrom) {
     CUtlBuffer buffer;
     if (!g_pFullFileSystem->ReadFile(m_Path.c_str(), nullptr, buffer)) return Fail("Unable to read the file");
     m_Text = std::string(reinterpret_cast<const char*>(buffer.Base()), buffer.TellPut());
+    if (m_Text.starts_with("\xef\xbb\xbf")) m_Text.erase(0, 3); // some editors mark UTF-8 like this
 
     CBufferString relative;
     if (g_pFullFileSystem->FullPathToRelativePath(m_Path.c_str(), "GAMEROOT", &relative)) {

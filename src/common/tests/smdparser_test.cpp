@@ -54,7 +54,7 @@ TEST(SmdParser, HandsOnAllItReads) {
         notes.SetFileName("c:/a.smd");
         CSmdParser parser;
         parser.m_bFullParse = full;
-        EXPECT_TRUE(parser.Parse(notes, kModel));
+        EXPECT_TRUE(parser.Parse(notes, (full ? "\xef\xbb\xbf" : "") + std::string(kModel))); // as some editors save it
         EXPECT_EQ(log.text, full ? "c:/a.smd(8): error: Duplicate bone 1 renamed :: \"root\" -> \"root_1\"\n" : "");
         EXPECT_EQ(notes.text,
                   std::string("rate=30 time=0 time=1 (walls/my plaster1.#Ice.tga) v0:1,0.25 ") +

@@ -10,6 +10,10 @@ TEST(MakeSheet, OnlyLinesWithMovedImagesChange) {
     static constexpr struct {
         const char *before, *after;
     } kCases[] = {
+        {"\xef\xbb\xbf"
+         "frame moved.tga 1",
+         "\xef\xbb\xbf"
+         "frame puff.tga 1"},
         {"Sequence 0 // Moved.tga", nullptr},
         {"  Frame Moved.tga 1.0 // the first", "  Frame puff.tga 1.0 // the first"},
         {"frame moved.tga stays.tga moved.tga 1 NoAlphaCrop", "frame puff.tga stays.tga puff.tga 1 NoAlphaCrop"},

@@ -52,7 +52,9 @@ TEST_F(Parser, ReadsClassesWithWhatTheirBasesHave) {
         ]
         @OverrideClass color(9 9 9) = light_lamp [ radius(integer) : "Range" : "6" ]
         )"},
-                    {"b/base.fgd", R"(@BaseClass color(1 2 3) = Named
+                    {"b/base.fgd",
+                     "\xef\xbb\xbf"
+                     R"(@BaseClass color(1 2 3) = Named
                         [ name(string) health(float) : "Health" : "9" input Kill(void) flags(flags) =
                         [ 1 : "A" : 1  4 : "B" : 1  8 : "C" : 0 ] ])"}}),
               "");

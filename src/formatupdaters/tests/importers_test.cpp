@@ -147,7 +147,8 @@ TEST(Importers, MaterialsMayPatchOthersOfTheGame) {
 
 TEST(Importers, MakeSheetsListSequencesAndImages) {
     static constexpr ImportCase kCases[] = {
-        {"// a sheet\n\nsequence 0\nloop\nFRAME A.TGA 1\nframe a.tga b.tga( 0, 0, 64, 64 ) 0.5\ndecalscale 2\nname "
+        {"\xef\xbb\xbf// a sheet\n\nsequence 0\nloop\nFRAME A.TGA 1\nframe a.tga b.tga( 0, 0, 64, 64 ) 0.5\ndecalscale "
+         "2\nname "
          "MySeq\n",
          R"(
             DmeAmalgamatedTexture {
