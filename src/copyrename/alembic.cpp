@@ -86,7 +86,8 @@ private:
     }
 
     void ListMaterials(const OgawaSource& source, const OgawaObject& object) {
-        if (object.HasSchema("AbcGeom_PolyMesh_v1")) ListMeshMaterials(source, object);
+        if (object.HasSchema("AbcGeom_PolyMesh_v1") || object.HasSchema("AbcGeom_SubD_v1"))
+            ListMeshMaterials(source, object);
         for (const OgawaObject& child : object.children) ListMaterials(source, child);
     }
 
@@ -102,17 +103,14 @@ private:
                 AddMaterial(text);
             if (!texts.empty()) return;
         }
-        // One for each set of faces, or for the whole mesh.
-        const auto findMaterial = [&](const OgawaProperty* schema) {
-            return FindAlembicMaterial(source, schema).value_or(kErrorMaterial);
-        };
+        // One for each set of faces, which may be called like it, or for the whole mesh.
         bool hasFaceSets = false;
         for (const OgawaObject& child : mesh.children) {
             if (!child.HasSchema("AbcGeom_FaceSet_v1")) continue;
-            AddMaterial(findMaterial(child.properties.FindChild(".faceset")));
+            AddMaterial(FindAlembicMaterial(source, child.properties.FindChild(".faceset")).value_or(child.name));
             hasFaceSets = true;
         }
-        if (!hasFaceSets) AddMaterial(findMaterial(geometry));
+        if (!hasFaceSets) AddMaterial(FindAlembicMaterial(source, geometry).value_or(kErrorMaterial));
     }
 };
 

@@ -1,3 +1,4 @@
+#include "formats/tests/ogawawriter.h"
 #include "list_handler.h"
 #include "morv0/files.h"
 #include "morv0/logging.h"
@@ -12,14 +13,27 @@ std::string ReadArchive(const char* name) {
     return ReadWholeFile(FromNativePath(std::string("../../../platform/formats/tests/alembic/") + name)).value_or("");
 }
 
+// A mesh whose faces are in these sets.
+std::string MakeArchive(const char* schema, const std::vector<std::string>& sets) {
+    OgawaWriter archive;
+    std::vector<OgawaWriter::Child> children;
+    for (const std::string& set : sets) children.push_back({set, "AbcGeom_FaceSet_v1", archive.AddObject({})});
+    return archive.Finish(archive.AddObject({}, {{"mesh", schema, archive.AddObject({}, children)}}));
+}
+
 TEST(Alembic, ArchivesNameMaterialsAndTheirSourceFile) {
     const std::string indexed = ReadArchive("indexed.abc"), faceSets = ReadArchive("facesets.abc");
-    const TestWorkspace workspace{{"content/village/tree.abc", indexed}, {"content/village/crate.abc", faceSets}};
+    const TestWorkspace workspace{{"content/village/tree.abc", indexed},
+                                  {"content/village/crate.abc", faceSets},
+                                  {"content/village/sets.abc", MakeArchive("AbcGeom_PolyMesh_v1", {"oak", "iron"})},
+                                  {"content/village/surface.abc", MakeArchive("AbcGeom_SubD_v1", {"oak"})}};
     static constexpr struct {
         const char *file, *materials, *sources;
     } kCases[] = {
         {"tree.abc", "materials/tree/bark.kmat materials/tree/leaf.kmat ", "c:/art/source/tree.ma "},
         {"crate.abc", "materials/crate/wood.kmat materials/crate/iron.kmat materials/error.kmat ", ""},
+        {"sets.abc", "oak.kmat iron.kmat ", ""},
+        {"surface.abc", "oak.kmat ", ""},
     };
     for (const auto& [file, materials, sources] : kCases) {
         CCopyRename_LoadContext context(file);
