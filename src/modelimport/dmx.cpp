@@ -83,12 +83,19 @@ public:
         FindJoints(*model);
         ReadChildren(*model, -1, {});
         for (const auto& [mesh, place, bone] : m_Meshes) ReadMesh(*mesh, place, bone);
+        std::vector<const CDmxElement*> combinations;
+        std::vector<std::string> controls;
         VisitDmxElements(&m_Root, [&](const CDmxElement& element) {
             const auto isMesh = [&](const MeshDag& known) { return known.mesh == &element; };
             // Some files hold meshes outside the tree.
             if (element.type == "DmeMesh" && std::ranges::none_of(m_Meshes, isMesh)) ReadMesh(element, {}, -1);
-            if (element.type == "DmeCombinationOperator") ReadControls(element);
+            if (element.type != "DmeCombinationOperator") return;
+            combinations.push_back(&element);
+            for (const CDmxElement* control : GetElements(&element, "controls"))
+                if (control) controls.push_back(GetName(*control));
         });
+        m_MorphNames = NameMorphs(m_Scene, std::move(controls));
+        for (const CDmxElement* combination : combinations) ReadControls(*combination);
         AddDefaultMorphControls(m_Scene);
         for (const CDmxElement* clip : GetElements(m_Root.FindElement("animationList"), "animations"))
             if (clip) ReadTake(*clip);
@@ -228,7 +235,7 @@ private:
             const CDmxAttribute* names = control ? control->FindAttribute("rawControlNames") : nullptr;
             if (!names) continue;
             const std::span<const std::string_view> raw = names->GetStrings();
-            const std::string name = MakeValidModelDocName(GetName(*control));
+            const std::string name = m_MorphNames.Get(GetName(*control));
             const bool isStereo = GetValue<bool>(control, "stereo", false);
             if (raw.size() == 1 || GetValue<bool>(control, "eyelid", false)) { // both lids close together
                 m_Scene.morphControls.push_back({name, isStereo});
@@ -249,7 +256,7 @@ private:
                     if (found == expressions.end()) break;
                     product += (product.empty() ? "" : " * ") + found->second;
                 }
-                if (!product.empty()) m_Scene.morphRules.emplace_back(MakeValidModelDocName(GetName(*state)), product);
+                if (!product.empty()) m_Scene.morphRules.emplace_back(m_MorphNames.Get(GetName(*state)), product);
             }
     }
 
@@ -304,6 +311,7 @@ private:
     std::map<const CDmxElement*, int> m_Bones; // by dag, and by its transform
     std::set<const CDmxElement*> m_Visited;
     std::vector<MeshDag> m_Meshes;
+    SceneNames m_MorphNames;
 };
 
 } // namespace

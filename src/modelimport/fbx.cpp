@@ -45,8 +45,9 @@ public:
             else if (IsMeshLost(object))
                 m_Scene.warnings.push_back("the mesh " + GetFbxName(*m_Tree[object].record) +
                                            " is damaged, and left out");
+        const SceneNames morphNames = NameMorphs(m_Scene);
         AddDefaultMorphControls(m_Scene);
-        m_Skeleton.AddTakes(m_Scene);
+        m_Skeleton.AddTakes(m_Scene, morphNames);
     }
 
 private:

@@ -1,6 +1,5 @@
 #include "modelimport/fbxskeleton.h"
 
-#include "modeldoc/node.h"
 #include "modelimport/formats.h"
 #include "morv0/text.h"
 
@@ -115,7 +114,7 @@ double FbxSkeleton::GetTime(const FbxTake& take, size_t frame) const {
     return take.start + double(frame) * (kFbxTicksPerSecond / m_FrameRate);
 }
 
-void FbxSkeleton::AddTake(const FbxTake& take, Scene& scene) const {
+void FbxSkeleton::AddTake(const FbxTake& take, const SceneNames& morphNames, Scene& scene) const {
     SceneTake* const added =
         ::AddTake(scene, take.name, float(m_FrameRate), (take.stop - take.start) / kFbxTicksPerSecond);
     if (!added) return;
@@ -156,7 +155,7 @@ void FbxSkeleton::AddTake(const FbxTake& take, Scene& scene) const {
 
     for (const FbxTake::Shape& shape : take.shapes)
         for (const std::string& name : shape.names) {
-            const std::string control = MakeValidModelDocName(name);
+            const std::string control = morphNames.Get(name);
             const auto isSame = [&](const SceneMorphControl& known) {
                 return K_stricmp_fast(known.name, control) == 0;
             };
@@ -168,6 +167,6 @@ void FbxSkeleton::AddTake(const FbxTake& take, Scene& scene) const {
         }
 }
 
-void FbxSkeleton::AddTakes(Scene& scene) const {
-    for (const FbxTake& take : m_Takes) AddTake(take, scene);
+void FbxSkeleton::AddTakes(Scene& scene, const SceneNames& morphNames) const {
+    for (const FbxTake& take : m_Takes) AddTake(take, morphNames, scene);
 }

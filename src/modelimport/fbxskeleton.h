@@ -22,7 +22,7 @@ public:
     void AddMesh(int object, std::span<const SkinBone> skin);
 
     void AddBones(Scene& scene);
-    void AddTakes(Scene& scene) const; // after the morph controls, too
+    void AddTakes(Scene& scene, const SceneNames& morphNames) const; // after the morph controls, too
 
     int GetBone(int object) const { return m_Objects[object].bone; } // or that of the next object above; -1 for none
     // The one that an unskinned mesh hangs on; -1 for others.
@@ -47,7 +47,7 @@ private:
     FbxPose GetRestPose(const Object& object) const;
     Imath::M44d GetRest(int object) const;
     void AddToSkeleton(int object); // with all above
-    void AddTake(const FbxTake& take, Scene& scene) const;
+    void AddTake(const FbxTake& take, const SceneNames& morphNames, Scene& scene) const;
     double GetTime(const FbxTake& take, size_t frame) const;
 
     std::vector<Object> m_Objects;

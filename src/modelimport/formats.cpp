@@ -36,15 +36,24 @@ SceneTake* AddTake(Scene& scene, const std::string& name, float frameRate, doubl
         SceneTake{name, frameRate, std::vector<std::vector<CTransform>>(size_t(count), rest), {}});
 }
 
+SceneNames NameMorphs(Scene& scene, std::vector<std::string> controls) {
+    std::vector<std::string> names = std::move(controls);
+    for (const SceneMesh& mesh : scene.meshes)
+        for (const SceneMorph& morph : mesh.morphs) names.push_back(morph.name);
+    const SceneNames valid(names);
+    for (SceneMesh& mesh : scene.meshes)
+        for (SceneMorph& morph : mesh.morphs) morph.name = valid.Get(morph.name);
+    return valid;
+}
+
 void AddDefaultMorphControls(Scene& scene) {
     std::set<std::string, NoCaseLess> driven;
     for (const auto& [target, expression] : scene.morphRules) driven.insert(target);
     for (const SceneMesh& mesh : scene.meshes)
         for (const SceneMorph& morph : mesh.morphs) {
-            const std::string name = MakeValidModelDocName(morph.name);
-            if (!driven.insert(name).second) continue;
-            scene.morphControls.push_back({.name = name});
-            scene.morphRules.emplace_back(name, name);
+            if (!driven.insert(morph.name).second) continue;
+            scene.morphControls.push_back({.name = morph.name});
+            scene.morphRules.emplace_back(morph.name, morph.name);
         }
 }
 

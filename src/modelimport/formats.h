@@ -15,6 +15,9 @@ std::string ReadAlembicScene(const std::string& path, Scene& scene);
 CTransform ToTransform(const matrix3x4_t& matrix);
 // A take in which all bones rest. Null for one of a damaged file, which is too long.
 SceneTake* AddTake(Scene& scene, const std::string& name, float frameRate, double seconds);
+// Gives the morphs of all meshes valid names. The result also has those of the controls, which are equal for equal
+// ones.
+SceneNames NameMorphs(Scene& scene, std::vector<std::string> controls = {});
 // A control for each morph of the meshes that no rule drives yet, and a rule that makes it follow.
 void AddDefaultMorphControls(Scene& scene);
 

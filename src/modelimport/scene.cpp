@@ -40,6 +40,23 @@ int Scene::GetDepth() const {
     return depths.empty() ? 0 : std::ranges::max(depths);
 }
 
+SceneNames::SceneNames(std::span<const std::string> ofFile) {
+    std::set<std::string, NoCaseLess> taken;
+    std::ranges::copy_if(ofFile, std::inserter(taken, taken.end()), IsValidModelDocName);
+    std::map<std::string, int, NoCaseLess> counts;
+    for (const std::string& name : ofFile) {
+        if (IsValidModelDocName(name)) continue;
+        const auto [number, isNew] = m_Numbers.try_emplace(name);
+        const std::string valid = MakeValidModelDocName(name);
+        while (isNew && !taken.insert(valid + number->second).second) number->second = std::to_string(++counts[valid]);
+    }
+}
+
+std::string SceneNames::Get(const std::string& name) const {
+    const auto number = m_Numbers.find(name);
+    return MakeValidModelDocName(name) + (number == m_Numbers.end() ? "" : number->second);
+}
+
 // --- What is damaged ------------------------------------------------------------------------------------
 
 static bool IsValid(const Vector& v) { return v.IsValid(); }
@@ -96,11 +113,15 @@ void RepairScene(Scene& scene) {
     for (SceneTake& take : scene.takes)
         if (RepairTake(take, scene.bones)) warn("the animation", take.name);
 
-    std::set<CUtlString, NoCaseLess> names;
-    std::erase_if(scene.takes, [&](const SceneTake& take) {
-        if (take.name.empty() || names.insert(MakeValidModelDocName(take.name)).second) return false;
-        scene.warnings.push_back("there is a second animation " + take.name + ", which is left out");
-        return true;
+    std::vector<std::string> names;
+    for (const SceneTake& take : scene.takes) names.push_back(take.name);
+    const SceneNames valid(names);
+    std::set<std::string, NoCaseLess> known;
+    std::erase_if(scene.takes, [&](SceneTake& take) {
+        const bool isSecond = !take.name.empty() && !known.insert(take.name).second;
+        if (isSecond) scene.warnings.push_back("there is a second animation " + take.name + ", which is left out");
+        take.name = valid.Get(take.name);
+        return isSecond;
     });
 }
 

@@ -3,6 +3,7 @@
 
 #include "mathlib/color.h"
 #include "mathlib/transform.h"
+#include "morv0/text.h"
 
 #include <array>
 #include <map>
@@ -95,6 +96,18 @@ struct Scene {
 };
 // Far more than skeletons have, and few enough for recursion.
 constexpr int kMaxSceneDepth = 1000;
+
+// What nodes are called for the names of a file, which may hold any letters. Valid names stay as they are, and equal
+// ones are equal here. Others get a number where they would be taken for the same.
+class SceneNames {
+public:
+    SceneNames() = default;
+    explicit SceneNames(std::span<const std::string> ofFile);
+    std::string Get(const std::string& name) const; // in any letter case
+
+private:
+    std::map<std::string, std::string, NoCaseLess> m_Numbers; // behind names that aren't valid
+};
 
 // Replaces what no document can hold: numbers that are none, and a second take of the same name.
 void RepairScene(Scene& scene);

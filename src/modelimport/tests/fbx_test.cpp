@@ -275,6 +275,29 @@ TEST(Fbx, ShapesMoveInTakes) {
     }
 }
 
+TEST(Fbx, ShapesOfOtherAlphabetsStayApart) {
+    FbxText text;
+    for (const int face : {100, 200}) {
+        text.AddObject(face, 0, "face");
+        text.AddTriangle(face + 1, face);
+        text.AddShape(face + 10, face + 1, "あ", "0", "0,0,1");
+        text.AddShape(face + 20, face + 1, "い", "0", "0,0,2");
+    }
+    text.AddTake(10, "happy");
+    text.AddCurve(20, 10, 121, "DeformPercent", "DeformPercent", {{0, 0}, {1, 100}});
+    const Scene scene = ReadScene(text.GetText());
+    ASSERT_EQ(scene.morphControls.size(), 2);
+    const std::string first = scene.morphControls[0].name, second = scene.morphControls[1].name;
+    EXPECT_STRCASENE(first.c_str(), second.c_str());
+    ASSERT_EQ(scene.meshes.size(), 2);
+    for (const SceneMesh& mesh : scene.meshes) {
+        ASSERT_EQ(mesh.morphs.size(), 2);
+        EXPECT_EQ(mesh.morphs[0].name, first);
+        EXPECT_EQ(mesh.morphs[1].name, second);
+    }
+    EXPECT_EQ(scene.takes.at(0).morphs, (std::map<std::string, std::vector<float>>{{second, {0, 1}}}));
+}
+
 // A square of two triangles with all that modelling programs write of a mesh.
 static FbxText MakeFlag() {
     FbxText text;

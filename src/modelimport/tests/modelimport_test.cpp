@@ -557,10 +557,11 @@ TEST_F(ModelImport, NumbersThatAreNoneAreReplaced) {
 
 TEST_F(ModelImport, OfTwoAnimationsOfOneNameTheFirstCounts) {
     Scene scene;
-    for (const char* name : {"Walk 1", "walk_1", "run"}) scene.takes.push_back({name, 30, {}, {}});
+    for (const char* name : {"вверх", "run", "спуск", "Run", "__________"}) scene.takes.push_back({name, 30, {}, {}});
     RepairScene(scene);
-    ASSERT_EQ(scene.takes.size(), 2);
-    EXPECT_EQ(scene.takes[0].name, "Walk 1");
+    std::vector<std::string> names;
+    for (const SceneTake& take : scene.takes) names.push_back(take.name);
+    EXPECT_EQ(names, (std::vector<std::string>{"__________1", "run", "__________2", "__________"}));
     EXPECT_EQ(scene.warnings.size(), 1);
 }
 
