@@ -171,7 +171,7 @@ private:
             if (bits(8, 1)) cursor.Number(width);    // time sampling
         }
         property.name = cursor.Bytes(cursor.Number(width));
-        ReadMetadata(cursor, bits(20, 8), width);
+        property.metadata = ReadMetadata(cursor, bits(20, 8), width);
     }
 
     const OgawaSource& m_Source;
@@ -229,7 +229,10 @@ template <> constexpr uint8_t NUMBER_TYPE<float> = 10;
 template <> constexpr uint8_t NUMBER_TYPE<double> = 11;
 
 template <class T> std::vector<T> ReadOgawaNumbers(const OgawaSource& source, const OgawaProperty& property) {
-    if (property.kind == OgawaProperty::Kind::Compound || property.numberType != NUMBER_TYPE<T>) return {};
+    constexpr uint8_t TRUE_OR_FALSE = 0;
+    const bool isT =
+        property.numberType == NUMBER_TYPE<T> || (NUMBER_TYPE<T> == 1 && property.numberType == TRUE_OR_FALSE);
+    if (property.kind == OgawaProperty::Kind::Compound || !isT) return {};
     Reader reader(source);
     Group samples = reader.ReadGroup(property.group);
     std::string data = samples.empty() ? "" : reader.ReadData(samples[0], MAX_NUMBERS_SIZE);

@@ -22,6 +22,7 @@ struct OgawaProperty {
     Kind kind = Kind::Compound;
     bool isText = false;                 // a string, or an array of strings
     uint8_t numberType = 0;              // of other samples: ReadOgawaNumbers
+    std::string metadata;                // "geoScope=vtx;isGeomParam=true"
     std::vector<OgawaProperty> children; // of a compound
 
     uint64_t group = 0; // where the samples are
@@ -50,13 +51,14 @@ struct OgawaResult {
 };
 OgawaResult ReadOgawa(const OgawaSource& source);
 
-// The value of a key in an object's or the archive's metadata, or "".
+// The value of a key in the metadata of an object, a property or the archive, or "".
 std::string GetOgawaMetadata(std::string_view metadata, std::string_view key);
 
 // The texts of the property's first sample. Empty when it holds no texts, or a table of more than one dimension.
 std::vector<std::string> ReadOgawaTexts(const OgawaSource& source, const OgawaProperty& property);
 
-// The numbers of the property's first sample, those of vectors one after the other. Empty when they are no T.
+// The numbers of the property's first sample, those of vectors one after the other. Empty when they are no T;
+// those that are true or false are bytes.
 template <class T> std::vector<T> ReadOgawaNumbers(const OgawaSource& source, const OgawaProperty& property);
 
 // The material that a mesh or a set of its faces names in its parameters; `schema` is their ".geom" or ".faceset", and

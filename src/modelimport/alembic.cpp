@@ -7,26 +7,83 @@
 #include "modelimport/formats.h"
 #include "morv0/buffer.h"
 
-#include <numeric>
+#include <algorithm>
 
 namespace {
 
+constexpr char kSurface[] = "AbcGeom_SubD_v1"; // has what a mesh has, and is divided further when it is drawn
+
+bool IsMesh(const OgawaObject& object) { return object.HasSchema("AbcGeom_PolyMesh_v1") || object.HasSchema(kSurface); }
+
 class AlembicReader {
 public:
-    AlembicReader(const OgawaSource& source, Scene& scene) : m_Source(source), m_Scene(scene) {}
+    AlembicReader(const OgawaSource& source, const OgawaObject& top, Scene& scene)
+        : m_Source(source), m_Top(top), m_Scene(scene) {}
 
+    void Read() { ReadChildren(m_Top, -1, {}); }
+
+private:
     // `bone` stands for the place that the object hangs on; -1 for the model.
     void ReadChildren(const OgawaObject& object, int bone, const matrix3x4_t& place) {
         for (const OgawaObject& child : object.children) {
-            if (child.HasSchema("AbcGeom_PolyMesh_v1")) ReadMesh(child, bone, place);
-            if (child.HasSchema("AbcGeom_Xform_v3"))
-                ReadPlace(child, bone, place);
-            else
-                ReadChildren(child, bone, place);
+            const OgawaObject* shown = FindShown(child);
+            if (shown == &child)
+                ReadObject(child, child.name, bone, place);
+            else if (shown)
+                ReadInstance(*shown, child.name, bone, place);
         }
     }
 
-private:
+    void ReadObject(const OgawaObject& object, const std::string& name, int bone, const matrix3x4_t& place) {
+        if (!MayCopy(1)) return;
+        if (IsMesh(object)) ReadMesh(object, name, bone, place);
+        if (object.HasSchema("AbcGeom_Xform_v3"))
+            ReadPlace(object, name, bone, place);
+        else
+            ReadChildren(object, bone, place);
+    }
+
+    // --- Instances: they show another object, with all below it, once more -------------------------------
+
+    // The object itself when it is no instance. Null for one of nothing.
+    const OgawaObject* FindShown(const OgawaObject& object) {
+        const OgawaProperty* source = object.properties.FindChild(".instanceSource");
+        const std::vector<std::string> path = source ? ReadOgawaTexts(m_Source, *source) : std::vector<std::string>();
+        if (path.empty()) return &object;
+        const OgawaObject* shown = &m_Top;
+        for (const std::string& name : K_SplitString(path[0], "/")) {
+            const auto child = std::ranges::find(shown->children, name, &OgawaObject::name);
+            if (child == shown->children.end()) {
+                WarnOnce("instances of " + path[0] + " are left out: there is no such object");
+                return nullptr;
+            }
+            shown = &*child;
+        }
+        return shown;
+    }
+
+    void ReadInstance(const OgawaObject& original, const std::string& name, int bone, const matrix3x4_t& place) {
+        constexpr size_t kMaxDepth = 8; // of instances in each other
+        if (m_Originals.size() == kMaxDepth || std::ranges::count(m_Originals, &original))
+            return WarnOnce("instances of " + original.name + " in itself are left out");
+        m_Originals.push_back(&original);
+        ReadObject(original, name, bone, place);
+        m_Originals.pop_back();
+    }
+
+    // A few bytes of a file can ask for any number of objects and corners.
+    bool MayCopy(size_t count) {
+        if (m_Originals.empty()) return true;
+        if (count > m_nCopiesLeft) WarnOnce("some instances are left out: there are too many");
+        const bool mayCopy = count <= m_nCopiesLeft;
+        if (mayCopy) m_nCopiesLeft -= count;
+        return mayCopy;
+    }
+
+    void WarnOnce(const std::string& warning) {
+        if (!std::ranges::count(m_Scene.warnings, warning)) m_Scene.warnings.push_back(warning);
+    }
+
     template <class T> std::vector<T> Read(const OgawaProperty* parent, const char* name) const {
         const OgawaProperty* property = parent ? parent->FindChild(name) : nullptr;
         return property ? ReadOgawaNumbers<T>(m_Source, *property) : std::vector<T>();
@@ -69,16 +126,19 @@ private:
         return result;
     }
 
-    void ReadPlace(const OgawaObject& object, int bone, const matrix3x4_t& parentPlace) {
+    void ReadPlace(const OgawaObject& object, const std::string& name, int bone, const matrix3x4_t& parentPlace) {
         const OgawaProperty* transform = object.properties.FindChild(".xform");
         const std::vector<uint8_t> inherits = Read<uint8_t>(transform, ".inherits");
         matrix3x4_t place = GetMatrix(transform);
         if (inherits.empty() || inherits[0]) ConcatTransforms(parentPlace, place, place);
-        const auto isMesh = [](const OgawaObject& child) { return child.HasSchema("AbcGeom_PolyMesh_v1"); };
-        if (std::ranges::any_of(object.children, isMesh)) {
+        const auto showsMesh = [&](const OgawaObject& child) {
+            const OgawaObject* shown = FindShown(child);
+            return shown && IsMesh(*shown);
+        };
+        if (std::ranges::any_of(object.children, showsMesh)) {
             const CTransform inModel = ToTransform(place);
             const CTransform local = bone < 0 ? inModel : ConcatCTransforms(InvertCTransform(m_Places[bone]), inModel);
-            m_Scene.bones.push_back({object.name, bone, local});
+            m_Scene.bones.push_back({name, bone, local});
             m_Places.push_back(inModel);
             bone = int(m_Scene.bones.size()) - 1;
         }
@@ -100,14 +160,17 @@ private:
             return index < numbers.size() / width ? &numbers[index * width] : nullptr;
         }
     };
-    Values ReadValues(const OgawaProperty* geometry, const char* name, int width, size_t cornerCount) const {
+    Values ReadValues(const OgawaProperty* geometry, const char* name, int width, size_t vertexCount,
+                      size_t cornerCount) const {
         const OgawaProperty* property = geometry ? geometry->FindChild(name) : nullptr;
         if (!property) return {{}, {}, width};
         Values values{Read<float>(geometry, name), {}, width};
         if (property->kind == OgawaProperty::Kind::Compound)
             values = {Read<float>(property, ".vals"), Read<uint32_t>(property, ".indices"), width};
         const size_t count = values.indices.empty() ? values.numbers.size() / width : values.indices.size();
-        values.isOfCorners = count == cornerCount;
+        const std::string scope = GetOgawaMetadata(property->metadata, "geoScope");
+        const bool isOfVertices = (scope == "vtx" || scope == "var") && count == vertexCount;
+        values.isOfCorners = count == cornerCount && !isOfVertices;
         return values;
     }
 
@@ -139,19 +202,22 @@ private:
         return materials;
     }
 
-    void ReadMesh(const OgawaObject& object, int bone, const matrix3x4_t& place) {
+    void ReadMesh(const OgawaObject& object, const std::string& name, int bone, const matrix3x4_t& place) {
         const OgawaProperty* geometry = object.properties.FindChild(".geom");
         const std::vector<float> positions = Read<float>(geometry, "P");
         const std::vector<int32_t> indices = Read<int32_t>(geometry, ".faceIndices"),
                                    counts = Read<int32_t>(geometry, ".faceCounts");
-        const Values normals = ReadValues(geometry, "N", 3, indices.size());
-        const Values texCoords = ReadValues(geometry, "uv", 2, indices.size());
+        if (!MayCopy(indices.size())) return;
+        const Values normals = ReadValues(geometry, "N", 3, positions.size() / 3, indices.size());
+        const Values texCoords = ReadValues(geometry, "uv", 2, positions.size() / 3, indices.size());
         matrix3x4_t normalMatrix;
         if (!MatrixInverseTranspose(place, normalMatrix)) normalMatrix = {};
 
         SceneMesh& mesh = m_Scene.meshes.emplace_back();
-        mesh.name = object.name;
+        mesh.name = name;
         mesh.place = bone;
+        mesh.isRound = object.HasSchema(kSurface);
+        if (mesh.isRound) WarnOnce("subdivision surfaces are shown as the meshes that they are made of");
         mesh.texCoordSets = !texCoords.numbers.empty();
         for (size_t i = 0; i + 2 < positions.size(); i += 3)
             mesh.positions.push_back(place.TransformVector({positions[i], positions[i + 1], positions[i + 2]}));
@@ -177,8 +243,11 @@ private:
     }
 
     const OgawaSource& m_Source;
+    const OgawaObject& m_Top;
     Scene& m_Scene;
-    std::vector<CTransform> m_Places; // of the bones in the model
+    std::vector<CTransform> m_Places;            // of the bones in the model
+    std::vector<const OgawaObject*> m_Originals; // of the instances that are being read, one in the other
+    size_t m_nCopiesLeft = 1 << 23;              // in all instances together
 };
 
 } // namespace
@@ -195,6 +264,6 @@ std::string ReadAlembicScene(const std::string& path, Scene& scene) {
         return result.error == OgawaError::AnotherKind ? "it is an archive of the older kind, HDF5"
                                                        : "it is no Alembic archive, or a damaged one";
     scene.up = {0, 1, 0};
-    AlembicReader(source, scene).ReadChildren(result.archive->top, -1, {});
+    AlembicReader(source, result.archive->top, scene).Read();
     return {};
 }

@@ -271,6 +271,7 @@ static void FillMesh(const SceneMesh& source, const std::vector<CUtlString>& bon
         corners += face.cornerCount;
     }
     SetFlatFaceNormals(mesh, unlit);
+    if (source.isRound && unlit.size() == source.faces.size()) RecomputeMeshNormals(mesh);
 
     CMeshMorphList& morphs = mesh.m_Vertices.m_Morphs;
     for (const SceneMorph& source : source.morphs) {

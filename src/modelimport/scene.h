@@ -54,6 +54,7 @@ struct SceneMesh {
     std::vector<Vector> positions;                 // in the model
     std::vector<std::vector<SceneWeight>> weights; // of each vertex; may be empty without skin
     bool hasColors = false;
+    bool isRound = false; // where the file has no normals; else its faces are flat there
     int texCoordSets = 0;
     std::vector<SceneMorph> morphs;
 
