@@ -79,7 +79,7 @@ public:
         const CDmxElement* model = m_Root.FindElement("model");
         if (!model) model = m_Root.FindElement("skeleton");
         if (!model) model = &m_Root;
-        if (K_stricmp_fast(model->FindString("upAxis"), "Y") == 0) m_Scene.up = {0, 1, 0};
+        if (IsYUp(*model)) m_Scene.up = {0, 1, 0};
         FindJoints(*model);
         ReadChildren(*model, -1, {});
         for (const auto& [mesh, place, bone] : m_Meshes) ReadMesh(*mesh, place, bone);
@@ -102,6 +102,13 @@ public:
     }
 
 private:
+    // Since version 22 an element says it. A text may still stand beside it, and means nothing.
+    static bool IsYUp(const CDmxElement& model) {
+        constexpr int32_t kY = 2;
+        if (const CDmxElement* axes = model.FindElement("axisSystem")) return GetValue(axes, "upAxis", kY) == kY;
+        return K_stricmp_fast(model.FindString("upAxis"), "Y") == 0;
+    }
+
     // --- The tree ---
 
     struct MeshDag {

@@ -304,6 +304,27 @@ TEST_F(ModelImport, FormatsGiveTheSameModel) {
     }
 }
 
+TEST_F(ModelImport, ElementFilesSayWhatIsUp) {
+    const auto axes = [](const char* axis) {
+        return CUtlString::CreateFormatted("\"axisSystem\" \"DmeAxisSystem\" { \"upAxis\" \"int\" \"%s\" }", axis);
+    };
+    const std::string textZ = "\"upAxis\" \"string\" \"Z\"", textY = "\"upAxis\" \"string\" \"Y\"";
+    const struct {
+        std::string text;
+        bool isY;
+    } cases[] = {{textZ, false},
+                 {textY, true},
+                 {axes("2"), true},
+                 {textZ + axes("2"), true}, // of files that have both, the element knows it
+                 {textY + axes("3"), false}};
+    for (const auto& c : cases) {
+        const TestWorkspace workspace{{"content/village/models/square.dmx", ReplaceText(kDmx, textZ, c.text)}};
+        Scene scene;
+        EXPECT_EQ(ReadDmxScene("c:/content/village/models/square.dmx", scene), "");
+        EXPECT_EQ(scene.up.y, c.isY) << c.text;
+    }
+}
+
 TEST_F(ModelImport, MeshesHangOnBonesOfOtherMeshes) {
     const TestWorkspace workspace = MakeWorkspace();
     std::string text = kFbx;
