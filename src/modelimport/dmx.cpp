@@ -34,12 +34,35 @@ CTransform GetTransform(const CDmxElement* transform) {
     return result;
 }
 
+// What a set of the vertices' values may be called. The newest files leave out the "$0" of the first one, and up to
+// version 15 it had another name.
+std::vector<std::string> GetStreamNames(const std::string& name, int set = 0) {
+    std::vector<std::string> names{name + '$' + std::to_string(set)};
+    if (set > 0) return names;
+    names.push_back(name);
+    constexpr std::pair<const char*, const char*> kOldNames[] = {
+        {"position", "positions"},
+        {"normal", "normals"},
+        {"texcoord", "textureCoordinates"},
+        {"color", "colors"},
+        {"blendweights", "jointWeights"},
+        {"blendindices", "jointIndices"},
+    };
+    for (const auto& [present, old] : kOldNames)
+        if (name == present) names.emplace_back(old);
+    return names;
+}
+
+template <class T> std::span<const T> FindStream(const CDmxElement& vertices, const std::string& name) {
+    for (const std::string& key : GetStreamNames(name))
+        if (const CDmxAttribute* attribute = vertices.FindAttribute(key)) return attribute->GetValues<T>();
+    return {};
+}
+
 // The values of one kind that the corners have, as the file stores them: each value once, and an index for each corner.
 template <class T> struct CornerValues {
-    // Newer files leave out the "$0" of the first set.
     CornerValues(const CDmxElement& vertices, const std::string& name, int set = 0) {
-        for (const std::string& key : {name + '$' + std::to_string(set), name}) {
-            if (set > 0 && key == name) return;
+        for (const std::string& key : GetStreamNames(name, set)) {
             if (const CDmxAttribute* attribute = vertices.FindAttribute(key)) values = attribute->GetValues<T>();
             if (const CDmxAttribute* attribute = vertices.FindAttribute(key + "Indices"))
                 indices = attribute->GetValues<int32_t>();
@@ -67,8 +90,8 @@ const CDmxElement* FindBindState(const CDmxElement& mesh) {
 }
 
 bool IsSkinned(const CDmxElement& vertices) {
-    return GetValue<int32_t>(&vertices, "jointCount", 0) > 0 && vertices.FindAttribute("blendweights$0") &&
-           vertices.FindAttribute("blendindices$0");
+    return GetValue<int32_t>(&vertices, "jointCount", 0) > 0 && !FindStream<float>(vertices, "blendweights").empty() &&
+           !FindStream<int32_t>(vertices, "blendindices").empty();
 }
 
 class DmxReader {
@@ -223,8 +246,8 @@ private:
     // Each position has as many joints and weights as the file says.
     void ReadWeights(const CDmxElement& vertices, SceneMesh& mesh) const {
         const size_t count = GetValue<int32_t>(&vertices, "jointCount", 0);
-        const std::span<const float> weights = vertices.FindAttribute("blendweights$0")->GetValues<float>();
-        const std::span<const int32_t> joints = vertices.FindAttribute("blendindices$0")->GetValues<int32_t>();
+        const std::span<const float> weights = FindStream<float>(vertices, "blendweights");
+        const std::span<const int32_t> joints = FindStream<int32_t>(vertices, "blendindices");
         mesh.weights.resize(mesh.positions.size());
         for (size_t i = 0; i < std::min({weights.size(), joints.size(), mesh.positions.size() * count}); ++i) {
             const bool isKnown = joints[i] >= 0 && joints[i] < int(m_Joints.size());
@@ -269,14 +292,25 @@ private:
 
     // --- Animations ---
 
-    template <class T> static T Sample(const CDmxElement& channel, double seconds, const T& missing, auto&& blend) {
-        const auto layers = GetElements(channel.FindElement("log"), "layers");
-        if (layers.empty() || !layers[0]) return missing;
-        const CDmxAttribute *timeList = layers[0]->FindAttribute("times"),
-                            *valueList = layers[0]->FindAttribute("values");
-        if (!timeList || !valueList) return missing;
-        const std::span<const DmeTime_t> times = timeList->GetValues<DmeTime_t>();
-        const std::span<const T> values = valueList->GetValues<T>();
+    // What a channel says, one value for each time.
+    struct Log {
+        explicit Log(const CDmxElement& channel) {
+            const auto layers = GetElements(channel.FindElement("log"), "layers");
+            if (layers.empty() || !layers[0]) return;
+            values = layers[0]->FindAttribute("values");
+            const CDmxAttribute* list = layers[0]->FindAttribute("times");
+            if (!list) return;
+            std::ranges::copy(list->GetValues<DmeTime_t>(), std::back_inserter(times));
+            for (const int32_t ticks : list->GetValues<int32_t>()) times.push_back({ticks}); // up to version 3
+        }
+        std::vector<DmeTime_t> times;
+        const CDmxAttribute* values = nullptr;
+    };
+
+    template <class T> static T Sample(const Log& log, double seconds, const T& missing, auto&& blend) {
+        if (!log.values) return missing;
+        const std::span<const DmeTime_t> times = log.times;
+        const std::span<const T> values = log.values->GetValues<T>();
         const size_t count = std::min(times.size(), values.size());
         if (count == 0) return missing;
         const DmeTime_t time = DmeTime_t::FromSeconds(seconds);
@@ -285,10 +319,15 @@ private:
         return blend(values[next - 1], values[next], time.GetFractionBetween(times[next - 1], times[next], true));
     }
 
+    // Version 1 has it as a number, such as "durationTime".
+    static double GetSeconds(const CDmxElement* timeFrame, const std::string& name) {
+        const float old = GetValue<float>(timeFrame, name + "Time", GetValue<float>(timeFrame, name, 0));
+        return GetValue(timeFrame, name, DmeTime_t::FromSeconds(old)).GetSeconds();
+    }
+
     void ReadTake(const CDmxElement& clip) {
         const CDmxElement* timeFrame = clip.FindElement("timeFrame");
-        const double offset = GetValue<DmeTime_t>(timeFrame, "offset", {}).GetSeconds();
-        const double duration = GetValue<DmeTime_t>(timeFrame, "duration", {}).GetSeconds();
+        const double offset = GetSeconds(timeFrame, "offset"), duration = GetSeconds(timeFrame, "duration");
         const double scale = GetValue<float>(timeFrame, "scale", 1);
         const float rate = GetValue<float>(&clip, "frameRate", float(GetValue<int32_t>(&clip, "frameRate", 30)));
         SceneTake* take = AddTake(m_Scene, GetName(clip), rate, duration);
@@ -297,17 +336,18 @@ private:
             const int bone = channel ? FindBone(channel->FindElement("toElement")) : -1;
             if (bone < 0) continue;
             const std::string_view attribute = channel->FindString("toAttribute");
+            const Log log(*channel);
             for (size_t frame = 0; frame < take->frames.size(); ++frame) {
                 CTransform& transform = take->frames[frame][bone];
                 const double time = frame / double(take->frameRate) * scale + offset;
                 if (attribute == "position")
-                    transform.position = Sample<Vector>(*channel, time, transform.position, VectorLerp);
+                    transform.position = Sample<Vector>(log, time, transform.position, VectorLerp);
                 else if (attribute == "orientation")
                     transform.orientation =
-                        Sample<QuaternionStorage>(*channel, time, transform.orientation, QuaternionNlerp);
+                        Sample<QuaternionStorage>(log, time, transform.orientation, QuaternionNlerp);
                 else if (attribute == "scale")
                     transform.scale = Sample<float>(
-                        *channel, time, transform.scale, [](float a, float b, float t) { return a + (b - a) * t; });
+                        log, time, transform.scale, [](float a, float b, float t) { return a + (b - a) * t; });
             }
         }
     }
@@ -325,7 +365,7 @@ private:
 
 std::string ReadDmxScene(const std::string& path, Scene& scene) {
     CDmxContext file;
-    if (!UnserializeDMX(path.c_str(), nullptr, &file) || !file.GetRoot())
+    if (!UnserializeDMX(path.c_str(), nullptr, &file, DmxContents::All, DmxFlatText::Accept) || !file.GetRoot())
         return "it is no element file, or a damaged one";
     DmxReader(*file.GetRoot(), scene).Read();
     return {};

@@ -108,8 +108,10 @@ void RepairScene(Scene& scene) {
         if (MakeValid(bone.transform)) warn("the bone", bone.name);
     for (SceneAttachment& attachment : scene.attachments)
         if (MakeValid(attachment.transform)) warn("the attachment", attachment.name);
-    for (SceneMesh& mesh : scene.meshes)
+    for (SceneMesh& mesh : scene.meshes) {
+        if (mesh.positions.empty()) scene.warnings.push_back("the mesh " + mesh.name + " has no vertices");
         if (RepairMesh(mesh)) warn("the mesh", mesh.name);
+    }
     for (SceneTake& take : scene.takes)
         if (RepairTake(take, scene.bones)) warn("the animation", take.name);
 

@@ -94,9 +94,11 @@ struct Encoding {
     bool isBinary;
     bool isLegacy = false; // named by the whole header, which gives no versions
 };
+constexpr std::string_view kFlatText = "keyvalues2_flat";
 constexpr Encoding kEncodings[] = {
     {"keyvalues2", false},
     {"keyvalues2_noids", false},
+    {kFlatText, false},
     {"binary", true},
     {"binary_seqids", true},
     {"keyvalues2_v1", false, true},
@@ -138,7 +140,8 @@ void CDmxContext::Reset() {
     m_File.Clear();
 }
 
-bool UnserializeDMX(const char* fileName, const char* pathID, CDmxContext* context, DmxContents contents) {
+bool UnserializeDMX(const char* fileName, const char* pathID, CDmxContext* context, DmxContents contents,
+                    DmxFlatText flatText) {
     context->Reset();
     CUtlStreamBuffer stream(fileName, pathID, CUtlBuffer::READ_ONLY);
     if (!stream.IsOpen()) {
@@ -147,7 +150,7 @@ bool UnserializeDMX(const char* fileName, const char* pathID, CDmxContext* conte
     }
     const int64_t start = std::min(stream.Size(), kLongestHeader);
     const std::optional<Header> header = ReadHeader({static_cast<const char*>(stream.PeekGet(start)), size_t(start)});
-    if (!header) return false;
+    if (!header || (header->encoding->name == kFlatText && flatText == DmxFlatText::Refuse)) return false;
     if (header->encoding->isLegacy)
         Warning("reading file '%s' of legacy format '%s' - elbrant this file to a newer format!\n",
                 fileName,

@@ -59,6 +59,9 @@ enum class DmxContents {
     Prefix,     // up to the end of the prefix element, in files that have one
 };
 
+// The text encoding that lists all elements one after the other. Who leaves it to the data model refuses it.
+enum class DmxFlatText { Refuse, Accept };
+
 // Owns one file's records: they live until the next file is read into it. For one thread at a time.
 class CDmxContext {
 public:
@@ -72,7 +75,7 @@ public:
 
 private:
     friend class DmxReader;
-    friend bool UnserializeDMX(const char*, const char*, CDmxContext*, DmxContents);
+    friend bool UnserializeDMX(const char*, const char*, CDmxContext*, DmxContents, DmxFlatText);
     void Reset();
 
     CUtlBuffer m_File; // texts are read where they stand
@@ -84,7 +87,7 @@ private:
 // Reads the binary and the text encoding. False, with a warning in the log, for a file that can't be read; the context
 // is then empty.
 bool UnserializeDMX(const char* fileName, const char* pathID, CDmxContext* context,
-                    DmxContents contents = DmxContents::All);
+                    DmxContents contents = DmxContents::All, DmxFlatText flatText = DmxFlatText::Refuse);
 
 // Calls `visit` for the element and for those that it names, each once. `visit` names them by calling `next` with
 // whatever it wants to know there: an element counts as another one when the state differs.

@@ -246,12 +246,30 @@ constexpr char kDmx[] = R"(<!-- dmx encoding keyvalues2 1 format model 22 -->
 }
 )";
 
+// The same scene as programs of other years write it.
+std::string MakeOldDmx() {
+    std::string text = kDmx;
+    for (const auto& [present, old] : {std::pair("model 22 -->", "model 1 -->"),
+                                       {"position$0", "positions"},
+                                       {"texcoord$0", "textureCoordinates"},
+                                       {"blendweights$0", "jointWeights"},
+                                       {"blendindices$0", "jointIndices"},
+                                       {"\"duration\" \"time\"", "\"durationTime\" \"float\""},
+                                       {"\"time_array\" [ \"0\", \"0.0667\" ]", "\"int_array\" [ \"0\", \"667\" ]"}}) {
+        EXPECT_NE(text.find(present), text.npos) << present;
+        text = ReplaceText(text, present, old);
+    }
+    return text;
+}
+
 using ModelImport = ModelDocTest;
 
 TestWorkspace MakeWorkspace() {
     return TestWorkspace{{"content/village/models/square.smd", kSmd},
                          {"content/village/models/square.fbx", kFbx},
                          {"content/village/models/square.dmx", kDmx},
+                         {"content/village/models/old.dmx", MakeOldDmx()},
+                         {"content/village/models/flat.dmx", ReplaceText(kDmx, "keyvalues2", "keyvalues2_flat")},
                          {"content/village/models/text.fbx", "no scene"},
                          {"content/village/materials/wood.kmat", ""}};
 }
@@ -260,7 +278,8 @@ TestWorkspace MakeWorkspace() {
 
 TEST_F(ModelImport, FormatsGiveTheSameModel) {
     const TestWorkspace workspace = MakeWorkspace();
-    for (const char* path : {"models/square.dmx", "models/square.fbx", "models/square.smd"}) {
+    for (const char* path :
+         {"models/square.dmx", "models/old.dmx", "models/flat.dmx", "models/square.fbx", "models/square.smd"}) {
         SCOPED_TRACE(path);
         CModelDocErrorList errors;
         const CModelDocCompileSource source(
