@@ -166,6 +166,7 @@ private:
         if (property.kind != OgawaProperty::Kind::Compound) {
             property.isText = bits(4, 4) == TEXT && bits(12, 8) == 1;
             property.numberType = uint8_t(bits(4, 4));
+            property.numberCount = uint8_t(bits(12, 8));
             cursor.Number(width);                    // samples
             if (bits(9, 1)) cursor.Bytes(2 * width); // the first and last that differ
             if (bits(8, 1)) cursor.Number(width);    // time sampling

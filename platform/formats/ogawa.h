@@ -22,6 +22,7 @@ struct OgawaProperty {
     Kind kind = Kind::Compound;
     bool isText = false;                 // a string, or an array of strings
     uint8_t numberType = 0;              // of other samples: ReadOgawaNumbers
+    uint8_t numberCount = 0;             // in each value: 3 for vectors
     std::string metadata;                // "geoScope=vtx;isGeomParam=true"
     std::vector<OgawaProperty> children; // of a compound
 

@@ -174,6 +174,27 @@ private:
         return values;
     }
 
+    // Among the parameters that programs add of their own.
+    void ReadPaintMaps(const OgawaProperty& parameters, size_t vertexCount, const std::vector<int32_t>& indices,
+                       SceneMesh& mesh) const {
+        for (const OgawaProperty& parameter : parameters.children) {
+            const OgawaProperty* data =
+                parameter.kind == OgawaProperty::Kind::Compound ? parameter.FindChild(".vals") : &parameter;
+            if (!IsPaintMap(parameter.name) || !data || data->numberCount == 0) continue;
+            const int width = data->numberCount;
+            const Values values = ReadValues(&parameters, parameter.name.c_str(), width, vertexCount, indices.size());
+            ScenePaintMap& map = mesh.paintMaps.emplace_back(parameter.name);
+            for (size_t corner = 0; corner < indices.size(); ++corner) {
+                const float* value = values.Get(size_t(indices[corner]), corner);
+                if (width < 3)
+                    map.numbers.push_back(value ? *value : 0);
+                else
+                    map.colors.push_back(value ? ToColor(value[0], value[1], value[2], width > 3 ? value[3] : 1)
+                                               : Color());
+            }
+        }
+    }
+
     // For each face; sets of faces come before what the mesh says.
     std::vector<int> ReadMaterials(const OgawaObject& object, size_t faceCount, SceneMesh& mesh) const {
         const OgawaProperty* geometry = object.properties.FindChild(".geom");
@@ -221,6 +242,8 @@ private:
         mesh.texCoordSets = !texCoords.numbers.empty();
         for (size_t i = 0; i + 2 < positions.size(); i += 3)
             mesh.positions.push_back(place.TransformVector({positions[i], positions[i + 1], positions[i + 2]}));
+        if (const OgawaProperty* parameters = geometry ? geometry->FindChild(".arbGeomParams") : nullptr)
+            ReadPaintMaps(*parameters, mesh.positions.size(), indices, mesh);
         const std::vector<int> materials = ReadMaterials(object, counts.size(), mesh);
         const bool isMirrored = DotProduct(CrossProduct(place.Column(0), place.Column(1)), place.Column(2)) < 0;
         std::vector<SceneCorner> face;
@@ -231,6 +254,7 @@ private:
             for (size_t corner = first; corner < first + size_t(counts[i]); ++corner) {
                 SceneCorner& added = face.emplace_back();
                 added.vertex = indices[corner];
+                added.paint = int(corner);
                 if (const float* normal = normals.Get(size_t(added.vertex), corner))
                     added.normal = VectorNormalized(normalMatrix.RotateVector({normal[0], normal[1], normal[2]}));
                 if (const float* uv = texCoords.Get(size_t(added.vertex), corner))

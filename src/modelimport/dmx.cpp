@@ -206,11 +206,12 @@ private:
         mesh.hasColors = !colors.indices.empty();
         for (const Vector& position : positions.values) mesh.positions.push_back(place.TransformPoint(position));
         if (IsSkinned(*vertices)) ReadWeights(*vertices, mesh);
+        ReadPaintMaps(*vertices, positions.indices.size(), mesh);
 
         const bool isFlipped = GetValue<bool>(vertices, "flipVCoordinates", false);
         const auto readCorner = [&](int corner) {
             const Vector normal = QuaternionRotate(place.orientation, normals.Get(corner));
-            SceneCorner result{positions.GetIndex(corner), normal, {}, colors.Get(corner)};
+            SceneCorner result{positions.GetIndex(corner), normal, {}, colors.Get(corner), corner};
             for (size_t set = 0; set < texCoords.size(); ++set) {
                 result.texCoords[set] = texCoords[set].Get(corner);
                 if (isFlipped) result.texCoords[set].y = 1 - result.texCoords[set].y;
@@ -240,6 +241,21 @@ private:
             for (size_t i = 0; i < std::min(moves.values.size(), moves.indices.size()); ++i)
                 morph.moves.emplace_back(moves.indices[i],
                                          place.scale * QuaternionRotate(place.orientation, moves.values[i]));
+        }
+    }
+
+    static void ReadPaintMaps(const CDmxElement& vertices, size_t cornerCount, SceneMesh& mesh) {
+        for (const CDmxAttribute& attribute : vertices.attributes) {
+            if (!IsPaintMap(attribute.name) || attribute.name.ends_with("Indices")) continue;
+            ScenePaintMap& map =
+                mesh.paintMaps.emplace_back(std::string(attribute.name.substr(0, attribute.name.find('$'))));
+            const CornerValues<float> numbers(vertices, map.name);
+            const CornerValues<Color> colors(vertices, map.name);
+            for (int corner = 0; corner < int(cornerCount); ++corner)
+                if (!numbers.values.empty())
+                    map.numbers.push_back(numbers.Get(corner));
+                else
+                    map.colors.push_back(colors.Get(corner));
         }
     }
 

@@ -176,6 +176,8 @@ private:
         mesh.place = m_Skeleton.GetMeshBone(object);
         const bool isMirrored = m_Skeleton.GetMeshPlace(object).determinant() < 0;
         const std::vector<std::string> materials = GetMaterials(object);
+        const ColorLayers layers = GetColorLayers(object);
+        int paint = 0; // the first place of the part in the paint maps
         VertexWelder welder(mesh);
         for (size_t i = 0; i < m_Meshes[object].size(); ++i) {
             const aiMesh& part = *m_Geometry.mMeshes[m_Meshes[object][i]];
@@ -188,34 +190,78 @@ private:
                     places[k].ofPoints.TransformVector(ToVector(part.mVertices[k])), weights[k], moves[k]));
 
             mesh.texCoordSets = std::max(mesh.texCoordSets, std::min(int(part.GetNumUVChannels()), kMaxTexCoordSets));
-            mesh.hasColors |= part.HasVertexColors(0);
+            const int colors = FindColors(part, layers);
+            mesh.hasColors |= colors >= 0;
+            ReadPaintMaps(part, layers, paint, mesh);
             const int material = mesh.FindOrAddMaterial(i < materials.size() ? materials[i] : AI_DEFAULT_MATERIAL_NAME);
             std::vector<SceneCorner> corners;
             for (const aiFace& face : std::span(part.mFaces, part.mNumFaces)) {
                 corners.clear();
-                for (const unsigned vertex : std::span(face.mIndices, face.mNumIndices))
-                    corners.push_back(ReadCorner(part, vertex, vertices[vertex], places[vertex].ofNormals));
+                for (const unsigned vertex : std::span(face.mIndices, face.mNumIndices)) {
+                    SceneCorner& corner =
+                        corners.emplace_back(ReadCorner(part, vertex, places[vertex].ofNormals, colors));
+                    corner.vertex = vertices[vertex];
+                    corner.paint = paint + int(vertex);
+                }
                 if (isMirrored) std::ranges::reverse(corners);
                 mesh.AddFace(material, corners);
             }
+            paint += int(part.mNumVertices);
         }
     }
 
-    static SceneCorner ReadCorner(const aiMesh& part, unsigned index, int vertex, const matrix3x4_t& normals) {
+    // --- Colours: some layers of them are cloth settings ---
+
+    // Their names, as the library numbers them.
+    using ColorLayers = std::array<std::string, AI_MAX_NUMBER_OF_COLOR_SETS>;
+
+    ColorLayers GetColorLayers(int object) {
+        ColorLayers names;
+        for (const FbxGraph::Link& geometry : m_Graph.GetChildren(m_Tree[object].id, "Geometry"))
+            for (const CFbxParseNode& layer : geometry.record->children) {
+                const CFbxParseNode* const name = layer.name == "LayerElementColor" ? layer.FindChild("Name") : nullptr;
+                if (!name || name->values.empty()) continue;
+                const std::vector<double> numbers = ReadFbxNumbers(m_Graph.GetScene().file, layer);
+                const double number = numbers.empty() ? -1 : numbers[0];
+                if (number >= 0 && number < double(names.size()))
+                    names[size_t(number)] = name->values[0].text;
+                else if (IsPaintMap(name->values[0].text))
+                    m_Scene.warnings.push_back("the colours " + name->values[0].text + " of " +
+                                               GetFbxName(*m_Tree[object].record) +
+                                               " are left out: only the first eight layers are read");
+            }
+        return names;
+    }
+
+    // The layer that is seen; -1 for none.
+    static int FindColors(const aiMesh& part, const ColorLayers& layers) {
+        for (unsigned layer = 0; layer < layers.size(); ++layer)
+            if (part.HasVertexColors(layer) && !IsPaintMap(layers[layer])) return int(layer);
+        return -1;
+    }
+
+    static Color ReadColor(const aiColor4D& color) { return ToColor(color.r, color.g, color.b, color.a); }
+
+    static void ReadPaintMaps(const aiMesh& part, const ColorLayers& layers, int firstPlace, SceneMesh& mesh) {
+        for (unsigned layer = 0; layer < layers.size(); ++layer) {
+            if (!part.HasVertexColors(layer) || !IsPaintMap(layers[layer])) continue;
+            auto map = std::ranges::find(mesh.paintMaps, layers[layer], &ScenePaintMap::name);
+            if (map == mesh.paintMaps.end()) map = mesh.paintMaps.insert(map, {layers[layer]});
+            map->colors.resize(size_t(firstPlace));
+            std::ranges::transform(
+                std::span(part.mColors[layer], part.mNumVertices), std::back_inserter(map->colors), ReadColor);
+        }
+    }
+
+    // Without its vertex.
+    static SceneCorner ReadCorner(const aiMesh& part, unsigned index, const matrix3x4_t& normals, int colors) {
         SceneCorner corner;
-        corner.vertex = vertex;
         if (part.HasNormals()) corner.normal = VectorNormalized(normals.RotateVector(ToVector(part.mNormals[index])));
         for (int set = 0; set < kMaxTexCoordSets && part.HasTextureCoords(unsigned(set)); ++set) {
             const aiVector3D& uv = part.mTextureCoords[set][index];
             corner.texCoords[set] = {uv.x, 1 - uv.y};
         }
-        if (part.HasVertexColors(0)) {
-            const aiColor4D& color = part.mColors[0][index];
-            const auto toByte = [](float value) {
-                return uint8_t(std::max(0.0f, std::min(1.0f, value)) * 255 + 0.5f);
-            }; // NaN is 1
-            corner.color = {toByte(color.r), toByte(color.g), toByte(color.b), toByte(color.a)};
-        }
+        if (colors >= 0) corner.color = ReadColor(part.mColors[colors][index]);
         return corner;
     }
 

@@ -15,6 +15,13 @@ CTransform ToTransform(const matrix3x4_t& matrix) {
     return transform;
 }
 
+Color ToColor(float red, float green, float blue, float alpha) {
+    const auto toByte = [](float value) {
+        return uint8_t(std::max(0.0f, std::min(1.0f, value)) * 255 + 0.5f); // NaN is 1
+    };
+    return {toByte(red), toByte(green), toByte(blue), toByte(alpha)};
+}
+
 SceneTake* AddTake(Scene& scene, const std::string& name, float frameRate, double seconds) {
     // A few bytes of a file can ask for any length.
     constexpr double kMaxFrames = 200'000;        // almost two hours

@@ -13,6 +13,7 @@ std::string ReadAlembicScene(const std::string& path, Scene& scene);
 // --- What several of them do -----------------------------------------------------------------------------
 
 CTransform ToTransform(const matrix3x4_t& matrix);
+Color ToColor(float red, float green, float blue, float alpha = 1); // of numbers from 0 to 1
 // A take in which all bones rest. Null for one of a damaged file, which is too long.
 SceneTake* AddTake(Scene& scene, const std::string& name, float frameRate, double seconds);
 // Gives the morphs of all meshes valid names. The result also has those of the controls, which are equal for equal

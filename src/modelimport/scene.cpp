@@ -13,6 +13,8 @@
 #include <cmath>
 #include <set>
 
+bool IsPaintMap(std::string_view layerName) { return StartsWithNoCase(layerName, "cloth_"); }
+
 int SceneMesh::FindOrAddMaterial(const std::string& material) {
     const auto found = std::ranges::find(materials, material);
     if (found != materials.end()) return int(found - materials.begin());
@@ -85,6 +87,9 @@ static bool RepairMesh(SceneMesh& mesh) {
         isDamaged |= std::erase_if(weights, [](const SceneWeight& weight) { return !std::isfinite(weight.weight); });
     for (SceneMorph& morph : mesh.morphs)
         for (auto& [vertex, move] : morph.moves) isDamaged |= MakeValid(move);
+    for (ScenePaintMap& map : mesh.paintMaps)
+        for (float& number : map.numbers)
+            if (!std::isfinite(number)) number = 0, isDamaged = true;
     return isDamaged;
 }
 
@@ -241,6 +246,12 @@ static void AddWeights(const SceneMesh& source, const std::vector<CUtlString>& b
     }
 }
 
+static void SetPaint(CPolygonMeshData& mesh, int stream, HalfEdgeHandle_t corner, const ScenePaintMap& map, int place) {
+    if (stream < 0 || place < 0) return;
+    if (place < int(map.colors.size())) mesh.m_FaceVertices.SetValue(stream, corner, map.colors[place]);
+    if (place < int(map.numbers.size())) mesh.m_FaceVertices.SetValue(stream, corner, map.numbers[place]);
+}
+
 static void FillMesh(const SceneMesh& source, const std::vector<CUtlString>& boneNames, CPolygonMeshData& mesh) {
     const CUtlVector<VertexHandle_t> vertices = mesh.AddVertices(int(source.positions.size()));
     const int positions = mesh.m_Vertices.m_Streams.AddStream("position", MeshStreamType::Position3D);
@@ -254,6 +265,10 @@ static void FillMesh(const SceneMesh& source, const std::vector<CUtlString>& bon
     for (int set = 0; set < source.texCoordSets; ++set)
         texCoords.push_back(streams.AddStream("texcoord$" + std::to_string(set), MeshStreamType::Texcoord2D));
     const int colors = source.hasColors ? streams.AddStream("color$0", MeshStreamType::ColorInt) : -1;
+    std::vector<int> paints;
+    for (const ScenePaintMap& map : source.paintMaps)
+        paints.push_back(
+            streams.AddStream(map.name, map.numbers.empty() ? MeshStreamType::ColorInt : MeshStreamType::GenericFloat));
     const SceneCorner* corners = source.corners.data();
     std::vector<VertexHandle_t> polygon;
     CUtlVector<HalfEdgeHandle_t> added;
@@ -269,6 +284,8 @@ static void FillMesh(const SceneMesh& source, const std::vector<CUtlString>& bon
             for (size_t set = 0; set < texCoords.size(); ++set)
                 mesh.m_FaceVertices.SetValue(texCoords[set], added[i], corners[i].texCoords[set]);
             if (colors >= 0) mesh.m_FaceVertices.SetValue(colors, added[i], corners[i].color);
+            for (size_t map = 0; map < paints.size(); ++map)
+                SetPaint(mesh, paints[map], added[i], source.paintMaps[map], corners[i].paint);
         }
         corners += face.cornerCount;
     }

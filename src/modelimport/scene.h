@@ -40,7 +40,17 @@ struct SceneCorner {
     Vector normal;                                    // 0: the file has none
     std::array<Vector2D, kMaxTexCoordSets> texCoords; // from the top
     Color color{255, 255, 255, 255};
+    int paint = -1; // its place in the paint maps
 };
+
+// A cloth setting that an artist has painted on a mesh, as colours or as single numbers.
+struct ScenePaintMap {
+    std::string name;
+    std::vector<Color> colors{};
+    std::vector<float> numbers{};
+};
+// Whether a layer of this name is one, and no colour that is seen.
+bool IsPaintMap(std::string_view layerName);
 
 struct SceneMorph {
     std::string name;
@@ -57,6 +67,7 @@ struct SceneMesh {
     bool isRound = false; // where the file has no normals; else its faces are flat there
     int texCoordSets = 0;
     std::vector<SceneMorph> morphs;
+    std::vector<ScenePaintMap> paintMaps;
 
     std::vector<SceneCorner> corners; // of all faces
     struct Face {

@@ -68,6 +68,24 @@ TEST(Alembic, TextureCoordinatesBelongToWhatTheySay) {
     }
 }
 
+TEST(Alembic, ClothSettingsArePaintedInParameters) {
+    OgawaWriter archive;
+    constexpr uint32_t kNumber = kFloat | 1 << 8, kColor = kFloat | 3 << 8;
+    const uint64_t mesh = AddTriangle(
+        archive,
+        {archive.AddCompound(".arbGeomParams",
+                             {archive.AddNumbers<float>("cloth_mass", kNumber, {0, 0.25f, 0.5f}, "geoScope=vtx"),
+                              archive.AddNumbers<float>("cloth_drag", kColor, {0, 0, 0, 1, 0, 0, 0, 0, 1}),
+                              archive.AddNumbers<float>("height", kNumber, {0, 0, 0})})});
+    const Scene scene = ReadScene(archive, {{"cape", kMesh, mesh}});
+    const SceneMesh& read = scene.meshes.at(0);
+    ASSERT_EQ(read.paintMaps.size(), 2);
+    for (const SceneCorner& corner : read.corners) {
+        EXPECT_EQ(read.paintMaps[0].numbers.at(corner.paint), 0.25f * float(corner.vertex));
+        if (corner.vertex == 2) EXPECT_EQ(read.paintMaps[1].colors.at(corner.paint), Color(255, 0, 0, 255));
+    }
+}
+
 TEST(Alembic, ObjectsStandWhereTheirPlacesSay) {
     for (const uint8_t inherits : {0, 1}) {
         OgawaWriter archive;

@@ -389,6 +389,46 @@ TEST_F(ModelImport, ElementFilesHaveAttachmentsAndFurtherTextureCoordinates) {
     EXPECT_EQ(mesh.m_FaceVertices.m_Streams.GetStream(second).GetValues<Vector2D>()[0], Vector2D(0.25f, 0.5f));
 }
 
+TEST_F(ModelImport, PaintedClothSettingsAreStreamsOfTheirOwn) {
+    // A triangle, as text FBX and element file, whose last corner has the number 0.5 or the colour 128.
+    FbxText fbx;
+    fbx.AddObject(1, 0, "cape");
+    fbx.Add("Geometry",
+            2,
+            "Geometry::",
+            "Mesh",
+            "Vertices: *9 { a: 0,0,0,1,0,0,0,1,0 }\nPolygonVertexIndex: *3 { a: 0,1,-3 }\n" +
+                FbxText::GetLayers(
+                    {{"Color", "cloth_mass", "Colors: *8 { a: 1,1,1,1,0.5,0.5,0.5,1 }\nColorIndex: *3 { a: 0,0,1 }\n"},
+                     {"Color", "dye", "Colors: *4 { a: 1,0,0,1 }\nColorIndex: *3 { a: 0,0,0 }\n"}}));
+    fbx.Connect(2, 1);
+    const std::string dmx = ReplaceText(kDmx,
+                                        "\"texcoord$0\"",
+                                        "\"cloth_mass$0\" \"float_array\" [ \"1\", \"0.5\" ]\n"
+                                        "\"cloth_mass$0Indices\" \"int_array\" [ \"0\", \"0\", \"1\", \"0\" ]\n"
+                                        "\"texcoord$0\"");
+    const TestWorkspace workspace{{"content/village/models/cape.fbx", fbx.GetText()},
+                                  {"content/village/models/cape.dmx", dmx}};
+    for (const bool isFbx : {true, false}) {
+        const CModelDocCompileSource source(
+            GetMeshFileLoader(), isFbx ? "models/cape.fbx" : "models/cape.dmx", MODELDOC_LOAD_MESHES);
+        ASSERT_TRUE(source.GetDocument());
+        const CPolygonMeshData& mesh = *source.GetDocument()
+                                            ->GetRootNode()
+                                            ->GetChildrenOfType<CModelDocMesh>(ModelDocDepth::All)[0]
+                                            ->GetMeshData();
+        const CMeshStreamSet& streams = mesh.m_FaceVertices.m_Streams;
+        const int mass = streams.FindStreamByName("cloth_mass"), dye = streams.FindStreamByName("color$0");
+        ASSERT_GE(mass, 0);
+        if (isFbx) {
+            EXPECT_EQ(streams.GetStream(mass).GetValues<Color>()[2], Color(128, 128, 128, 255));
+            EXPECT_EQ(streams.GetStream(dye).GetValues<Color>()[2], Color(255, 0, 0, 255));
+        } else {
+            EXPECT_EQ(streams.GetStream(mass).GetValues<float>()[2], 0.5f);
+        }
+    }
+}
+
 TEST_F(ModelImport, ShapesFollowTheirControls) {
     const TestWorkspace workspace{
         {"content/village/models/face.dmx", R"(<!-- dmx encoding keyvalues2 1 format model 22 -->
