@@ -343,8 +343,10 @@ void CFootStepper::Update(const PositionAndYaw_t& root, const CFootMotionState& 
     }
     const float progress = std::clamp(m_Foot.m_step.m_flProgression, 0.0f, 1.0f);
     FootBase_t& shown = m_Shown.m_footBase;
-    m_Shown.m_bCanLock =
-        m_Shown.m_bCanLock || !animated.IsValid() || shown.m_flPhase - m_Foot.m_step.m_flProgression > 0.5f;
+    const bool beginsStride = !animated.IsValid() || shown.m_flPhase - m_Foot.m_step.m_flProgression > 0.5f;
+    // Uphill, the lock breaks at each push-off. The foot still has to find the ground in the same stride.
+    const bool looksForGround = !m_Foot.m_bPlanted && m_Settings.FindsGround(m_Context);
+    m_Shown.m_bCanLock = m_Shown.m_bCanLock || beginsStride || looksForGround;
     shown = {
         GetPosition(m_Foot.m_step, m_Root), GetHeelToToe(m_Foot.m_step, m_Root), GetNormal(m_Foot.m_step), progress};
     m_Foot.m_nPhase = animated.m_nPhase;

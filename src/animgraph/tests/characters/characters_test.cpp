@@ -253,6 +253,34 @@ TEST_F(Characters, WhoRunsUphillDoesntLeap) {
     }
 }
 
+TEST_F(Characters, WhoSprintsUphillHasHisFeetOnTheGround) {
+    const std::string motion =
+        R"({ _class = "ExtractMotion" root_bone_name = "root" motion_type = "Uniform" extract_tz = true })";
+    const auto sprint = [](float cycle) { // a foot stands for a third of the time, and is stretched then
+        const auto rootAt = [](float t) { return PositionAndYaw_t(100 * t, 0, 0, 0); };
+        ManMoment man{rootAt(cycle)};
+        for (int i = 0; i < 2; ++i) {
+            const float from = std::floor(cycle - 0.5f * float(i)) + 0.5f * float(i), to = from + 1;
+            const ManFoot start = Stand(rootAt(from)).feet[i], end = Stand(rootAt(to)).feet[i];
+            man.feet[i] = Step(start, end, cycle, from + 0.17f, to - 0.17f, 10);
+        }
+        return man;
+    };
+    const auto man = LoadMan({{"sprint", 16, true, sprint, motion}});
+    ASSERT_TRUE(man);
+    Pair pair(*man, kTracing);
+    pair.floor = pair.ground.height = [](const Vector& place) { return place.x * 0.344f; };
+    pair.Play("sprint", 1);
+    float deepest = 0;
+    pair.Play("sprint", 2, [&] {
+        for (int foot = 0; foot < 2; ++foot) {
+            const Vector ball = pair.shown.GetFoot(foot).ball;
+            deepest = std::max(deepest, pair.ground.height(ball) - ball.z);
+        }
+    });
+    EXPECT_LT(deepest, 3);
+}
+
 // Nobody looks for the ground.
 TEST_F(Characters, FeetStayWithWhoWalksOnALift) {
     const auto man = LoadMan(GetManClips());
