@@ -132,6 +132,16 @@ CFootStepper::Seen CFootStepper::GetSeen() const {
 
 // --- Changes of the lock --------------------------------------------------------------------------------
 
+// Who runs on stairs steps too far above or below himself. The ground halfway then says where to look.
+void CFootStepper::FindGroundAhead(FootPlacement& next) const {
+    if (TraceGround(m_Context, m_Settings, next, true, false)) return;
+    FootPlacement halfway = next, farther = next;
+    halfway.position = (m_Root.Position() + next.position) * 0.5f;
+    if (!TraceGround(m_Context, m_Settings, halfway, true, false)) return;
+    farther.position.z += 2 * (halfway.position.z - m_Root.z);
+    if (TraceGround(m_Context, m_Settings, farther, true, false)) next = farther;
+}
+
 // Where the animation steps next, on the ground.
 void CFootStepper::FollowAnimation(const CFootMotionState& animated, bool isGroundKnown) {
     FootPlacement& current = m_Foot.m_current;
@@ -141,7 +151,7 @@ void CFootStepper::FollowAnimation(const CFootMotionState& animated, bool isGrou
     const Vector way = position - current.position;
     if (isGroundKnown && std::abs(way.x) <= 0.01f && std::abs(way.y) <= 0.01f) return;
     current.position = position;
-    TraceGround(m_Context, m_Settings, current, true, false);
+    FindGroundAhead(current);
     m_Foot.m_height.target = current.position.z;
     m_Foot.m_normal.target = current.normal;
 }

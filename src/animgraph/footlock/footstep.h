@@ -40,8 +40,9 @@ struct FootPlacement {
     float GetYaw() const { return root.yaw + yawOffset; }
     Vector GetHeelToToe(float length) const; // along the ground
 };
-// On the ground below the foot. `rotate` looks for it along the slope, `force` also where tracing is switched off.
-void TraceGround(CAnimUpdateContext& context, const FootFixedSettings& settings, FootPlacement& placement, bool rotate,
+// On the ground below the foot, if there is any. `rotate` looks for it along the slope, `force` also where tracing is
+// switched off.
+bool TraceGround(CAnimUpdateContext& context, const FootFixedSettings& settings, FootPlacement& placement, bool rotate,
                  bool force);
 Vector GetSlopeNormal(CAnimUpdateContext& context); // in the world
 bool IsOtherPlace(const Vector& a, const Vector& b);
@@ -101,6 +102,7 @@ private:
     Vector GetNormal(const CFootTrajectory& step) const;
     Vector GetHeelToToe(const CFootTrajectory& step, const PositionAndYaw_t& root) const;
 
+    void FindGroundAhead(FootPlacement& next) const;
     void FollowAnimation(const CFootMotionState& animated, bool isGroundKnown = true);
     void FollowGround(float rootRise, const CFootMotionState& animated);
     void Snap(const CFootMotionState& animated, bool reset);

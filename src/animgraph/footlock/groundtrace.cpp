@@ -49,11 +49,11 @@ static bool IsEdge(const GroundHit& toe, const GroundHit& heel, float footLength
            std::abs(toe.Height() - heel.Height()) >= 5;
 }
 
-void TraceGround(CAnimUpdateContext& context, const FootFixedSettings& settings, FootPlacement& placement, bool rotate,
+bool TraceGround(CAnimUpdateContext& context, const FootFixedSettings& settings, FootPlacement& placement, bool rotate,
                  bool force) {
     if (!context.m_pTraceQuery || (!settings.m_bEnableTracing && !force) ||
         !animgraph_footlock_trace_ground_enabled.GetOrDefault())
-        return;
+        return false;
     const Quaternion slope =
         BlendRotations({}, RotationBetweenVectors(kUp, GetSlopeNormal(context)), settings.m_flTraceAngleBlend);
     const Vector up = VectorNormalized(QuaternionRotate(slope, kUp));
@@ -85,4 +85,5 @@ void TraceGround(CAnimUpdateContext& context, const FootFixedSettings& settings,
         placement.position = {over.x, over.y, heel.Height()};
         placement.normal = heel.trace.m_vNormal;
     }
+    return toe.isGround || heel.isGround;
 }

@@ -268,17 +268,21 @@ TEST_F(Characters, WhoSprintsUphillHasHisFeetOnTheGround) {
     };
     const auto man = LoadMan({{"sprint", 16, true, sprint, motion}});
     ASSERT_TRUE(man);
-    Pair pair(*man, kTracing);
-    pair.floor = pair.ground.height = [](const Vector& place) { return place.x * 0.344f; };
-    pair.Play("sprint", 1);
-    float deepest = 0;
-    pair.Play("sprint", 2, [&] {
-        for (int foot = 0; foot < 2; ++foot) {
-            const Vector ball = pair.shown.GetFoot(foot).ball;
-            deepest = std::max(deepest, pair.ground.height(ball) - ball.z);
-        }
-    });
-    EXPECT_LT(deepest, 3);
+    for (const bool isSlope : {true, false}) {
+        Pair pair(*man, kTracing);
+        pair.floor = pair.ground.height = [=](const Vector& place) {
+            return isSlope ? place.x * 0.344f : std::floor(place.x / 24) * 14;
+        };
+        pair.Play("sprint", 1);
+        float deepest = 0;
+        pair.Play("sprint", 2, [&] {
+            for (int foot = 0; foot < 2; ++foot) {
+                const Vector ball = pair.shown.GetFoot(foot).ball;
+                deepest = std::max(deepest, pair.ground.height(ball) - ball.z);
+            }
+        });
+        EXPECT_LT(deepest, isSlope ? 3 : 16) << isSlope; // from one step to the next, feet go straight
+    }
 }
 
 // Nobody looks for the ground.
