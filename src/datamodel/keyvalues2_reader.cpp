@@ -177,8 +177,11 @@ private:
 
     static bool ReadValue(CDmAttribute* attribute, const std::string& text) {
         CUtlBuffer buffer = CUtlBuffer::Reading(text, CUtlBuffer::TEXT_BUFFER);
-        return IsArrayType(attribute->GetType()) ? attribute->UnserializeElement(buffer)
-                                                 : attribute->Unserialize(buffer);
+        const DmAttributeType_t type = attribute->GetType();
+        if (!(IsArrayType(type) ? attribute->UnserializeElement(buffer) : attribute->Unserialize(buffer))) return false;
+        // Bytes end before what isn't one. Here, these are the marks of a merge, or other damage.
+        const bool isBinary = type == DmAttributeType_t::Binary || type == ArrayTypeOf(DmAttributeType_t::Binary);
+        return !isBinary || buffer.PeekGet().empty();
     }
 
     bool ReadArray(CDmAttribute* attribute) {

@@ -1,4 +1,5 @@
 #include "common/tests/logcapture.h"
+#include "datamodel/derivedids.h"
 #include "datamodel/graph.h"
 #include "iface/filesystem.h"
 #include "iface/globals.h"
@@ -255,6 +256,20 @@ TEST_F(DocumentTest, DamagedDocumentsAreRefusedAsAWhole) {
         Close();
     }
     g_pDataModel->SetFileRoot(m_File, {});
+}
+
+TEST_F(DocumentTest, MarksOfAMergeAmongBytesAreRefused) {
+    CDmElement* terrain = MakeThing("terrain");
+    terrain->SetValue("painting", CUtlBinaryBlock(100, 0xa5));
+    CDmArrayRef<CUtlBinaryBlock>(terrain, "layers", true).AddToTail(CUtlBinaryBlock(100, 0x5b));
+    const std::string whole = Write(terrain, "keyvalues2");
+    EXPECT_TRUE(Read(whole));
+    Close();
+    for (const char* bytes : {"A5A5", "5B5B"}) {
+        std::string merged = whole;
+        merged.insert(merged.find(bytes) + 40, "\n<<<<<<< ours\n");
+        EXPECT_FALSE(Read(merged)) << bytes;
+    }
 }
 
 TEST_F(DocumentTest, OneIsToldWhatADamagedReferenceHasLost) {
