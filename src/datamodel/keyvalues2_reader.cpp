@@ -125,6 +125,7 @@ private:
         if (colon != std::string_view::npos) SetLinkedType(*element, type.substr(colon + 1));
         const int index = int(m_Elements.size());
         m_Elements.push_back(handle);
+        if (!id) m_WithoutId.insert(handle);
         if (attribute) m_References.push_back({attribute, index, {}});
         m_Trail.resize(std::max(m_Trail.size(), m_Open.size() + 1));
         m_Trail[m_Open.size()] = type;
@@ -247,9 +248,12 @@ private:
 
         // Elements of this document don't conflict with one another: the first with an id has it, and no other is lost.
         CDmElement* existing = g_pDataModel->GetElement(g_pDataModel->FindElement(id));
-        if (existing && existing->IsBeingRead()) return true;
-
         DmElementHandle_t& element = m_Elements[m_Open.back().index];
+        if (existing && existing->IsBeingRead()) {
+            if (existing->GetHandle() == element || !GiveUpDerivedId(*existing)) return true;
+            existing = nullptr;
+        }
+        m_WithoutId.erase(element);
         if (m_Options.conflict == DmIdConflictPolicy_t::AllNewIds ||
             (m_Options.conflict == DmIdConflictPolicy_t::NewId && IsTaken(id))) {
             const CDmElement& read = *g_pDataModel->GetElement(element);
@@ -265,6 +269,12 @@ private:
             g_pDataModel->UnloadElement(existing->GetHandle(), DmUnloadMode_t::Reserve);
         element = g_pDataModel->ChangeElementId(element, id);
         return true;
+    }
+
+    // What was made up for an element without an id turns out to be another one's. False: it has it from the document.
+    bool GiveUpDerivedId(const CDmElement& element) {
+        return m_WithoutId.contains(element.GetHandle()) &&
+               g_pDataModel->ChangeElementId(element.GetHandle(), CreateUniqueId());
     }
 
     void ResolveReferences() {
@@ -301,9 +311,10 @@ private:
     Tokens m_Tokens;
     const int m_nVersion;
     const DmReadOptions_t& m_Options;
-    std::vector<DmElementHandle_t> m_Elements; // in the order in which they begin
-    std::vector<OpenedElement> m_Open;         // each inside the one before it
-    std::vector<std::string> m_Trail;          // their types, and those of the last ones below them
+    std::vector<DmElementHandle_t> m_Elements;         // in the order in which they begin
+    std::unordered_set<DmElementHandle_t> m_WithoutId; // whose ids are made up
+    std::vector<OpenedElement> m_Open;                 // each inside the one before it
+    std::vector<std::string> m_Trail;                  // their types, and those of the last ones below them
     std::vector<Reference> m_References;
     std::unordered_map<DmElementId_t, DmElementId_t> m_NewIds;           // by the id in the document
     std::unordered_map<DmElementHandle_t, DmElementHandle_t> m_Replaced; // by elements with the same id from before

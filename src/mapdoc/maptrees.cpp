@@ -1,11 +1,13 @@
 #include "mapdoc/maptrees.h"
 
+#include "datamodel/derivedids.h"
 #include "datamodel/encodings.h"
 #include "datamodel/framework.h"
 #include "datamodel/savedids.h"
 #include "iface/filesystem.h"
 #include "iface/globals.h"
 #include "mapdoc/mapdoc.h"
+#include "morv0/hash.h"
 #include "morv0/logging.h"
 
 void BeginEditing() {
@@ -62,6 +64,13 @@ std::optional<MapEncoding> FindEncoding(const std::string& path) {
     return isRead ? std::optional(GetEncoding(header)) : std::nullopt;
 }
 
+// Some texts leave out the ids of most elements. Two people who edit such a map must not give them different ones.
+static DmElementId_t GetSourceOfIds(const std::string& path) {
+    CBufferString name;
+    const bool isOfMod = g_pFullFileSystem->FullPathToRelativePath(path.c_str(), nullptr, &name);
+    return {MD5(isOfMod ? name.Get() : path)};
+}
+
 CMapRootElement* ReadTree(const std::string& path, MapEncoding& encoding) {
     if (K_stricmp_fast(GetFileExtension(path), "kmf") == 0) {
         Warning("Do not load kmf files in tolmer, import to a kmap first!\n");
@@ -79,6 +88,7 @@ CMapRootElement* ReadTree(const std::string& path, MapEncoding& encoding) {
     };
     CDmElement* element = nullptr;
     DmxHeader_t header;
+    const CDmDerivedIds ids(GetSourceOfIds(path));
     // A copy of a map has the same ids, and must not share elements with it. It is saved with them again.
     const DmFileId_t file =
         g_pDataModel->RestoreFromFile(path, nullptr, "", &element, DmIdConflictPolicy_t::NewId, &header);

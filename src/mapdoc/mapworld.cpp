@@ -1,6 +1,7 @@
 #include "mapdoc/mapworld.h"
 
 #include "common/names.h"
+#include "datamodel/savedids.h"
 #include "mapdoc/gamedata/entitykeys.h"
 #include "mapdoc/instances/instance.h"
 #include "mapdoc/mapdoc.h"
@@ -122,8 +123,7 @@ void CMapWorld::SetHolder(IMapFileReference* holder) {
 
 // --- What is in it --------------------------------------------------------------------------------------
 
-static uint64_t MakeReferenceID() {
-    const DmElementId_t id = CreateUniqueId();
+static uint64_t MakeReferenceID(const DmElementId_t& id) {
     uint64_t halves[2];
     static_assert(sizeof(id) == sizeof(halves));
     memcpy(halves, &id, sizeof(id));
@@ -151,7 +151,8 @@ void CMapWorld::AssignIdentity(CMapNode* node) {
         const CMapNode* other = FindNodeByReferenceID(node->m_nReferenceID);
         return other && other != node;
     };
-    while (node->m_nReferenceID == 0 || isTaken()) node->m_nReferenceID = MakeReferenceID();
+    if (node->m_nReferenceID == 0) node->m_nReferenceID = MakeReferenceID(GetSavedId(*node)); // for all the same
+    while (isTaken()) node->m_nReferenceID = MakeReferenceID(CreateUniqueId());
     // Those below it, which join the world together with it, get others.
     m_NodesByReferenceID.insert_or_assign(node->m_nReferenceID, node->GetHandle());
     if (*node->GetName()) m_NodesByName.insert_or_assign(LowerText(node->GetName()), node->GetHandle());

@@ -5,6 +5,7 @@
 #include "mapdoc/buildnumber.h"
 #include "mapdoc/instances/opencontent.h"
 #include "mapdoc/openmaps.h"
+#include "morv0/hash.h"
 
 #include <unordered_set>
 
@@ -54,6 +55,7 @@ template <class Element> static void AddMissing(CDmMemberElement<Element>& membe
 
 void CMapRootElement::FinishLoad() {
     m_bCordonsVisible.GetAttribute()->AddFlag(DMATTRIBUTE_NOTIFY);
+    const CDmDerivedIds ids(GetSavedId(*this)); // whoever opens the map
     AddMissing(m_DefaultCamera, "defaultcamera", GetFileId());
     AddMissing(m_Cameras, "3dcameras", GetFileId());
     AddMissing(m_Variables, "mapVariables", GetFileId());
@@ -153,6 +155,7 @@ void CMapRootElement::WriteAssetReferences() {
     if (!attribute) return;
     CDmElement* prefix = attribute->GetValueElement();
     if (!prefix) {
+        const CDmDerivedIds ids({MD5("$prefix_element$" + UniqueIdToString(GetSavedId(*this)))});
         prefix = g_pDataModel->GetElement(g_pDataModel->CreateElement("$prefix_element$", "", GetFileId()));
         attribute->SetValue(prefix->GetHandle());
     }

@@ -8,10 +8,12 @@
 // The library starts this tool for older documents, since updates know elements by their attributes alone: here every
 // element is a plain one, whatever classes there are.
 
+#include "datamodel/derivedids.h"
 #include "datamodel/element.h"
 #include "formatupdaters/datamodeltier.h"
 #include "morv0/commandline.h"
 #include "morv0/files.h"
+#include "morv0/hash.h"
 #include "morv0/text.h"
 #include "standin/host.h"
 
@@ -49,6 +51,8 @@ int main() {
     g_pDataModel->SetUndoEnabled(false);
     g_pDataModel->SetDefaultFactoryForAllTypes(true);
 
+    // Two people who open the same old document must not get different ids for what is new in it.
+    const CDmDerivedIds ids({MD5(input)});
     CDmElement* root;
     const DmFileId_t file = g_pDataModel->RestoreFromFile(input, nullptr, Argument("-ie"), &root);
     if (!file) return Fail("can't read " + input);

@@ -258,6 +258,29 @@ TEST_F(DocumentTest, DamagedDocumentsAreRefusedAsAWhole) {
     g_pDataModel->SetFileRoot(m_File, {});
 }
 
+TEST_F(DocumentTest, WhatHasNoIdNeverTakesThatOfAnother) {
+    const DmElementId_t source = CreateUniqueId();
+    const auto read = [&](const std::string& childId) {
+        const CDmDerivedIds ids(source);
+        const std::string text = "<!-- dmx encoding keyvalues2_noids 4 format test 1 -->\n\"Thing\" { \"a\" \"Thing\" "
+                                 "{ } \"b\" \"element\" \"" +
+                                 childId + "\" }\n\"Thing\" { \"id\" \"elementid\" \"" + childId +
+                                 "\" \"name\" \"string\" \"b\" }";
+        return Read(text, "z:/read.dmx", DmIdConflictPolicy_t::NewId);
+    };
+    const CDmElement* root = read(UniqueIdToString(CreateUniqueId()));
+    ASSERT_TRUE(root);
+    const DmElementId_t rootId = root->GetId(), madeUp = root->GetValueElement("a")->GetId();
+    Close();
+    root = read(UniqueIdToString(madeUp));
+    ASSERT_TRUE(root);
+    EXPECT_EQ(root->GetId(), rootId) << "the same each time";
+    ASSERT_TRUE(root->GetValueElement("b"));
+    EXPECT_STREQ(root->GetValueElement("b")->GetName(), "b");
+    EXPECT_EQ(root->GetValueElement("b")->GetId(), madeUp);
+    Close();
+}
+
 TEST_F(DocumentTest, MarksOfAMergeAmongBytesAreRefused) {
     CDmElement* terrain = MakeThing("terrain");
     terrain->SetValue("painting", CUtlBinaryBlock(100, 0xa5));

@@ -117,6 +117,19 @@ TEST_F(MapFileTest, ThousandsOfGroupsMayStandInEachOther) {
     EXPECT_EQ(m_Map.GetWorld()->GetAllChildren().Count(), kGroups);
 }
 
+// Else there would be nothing that a merge of their edits could leave as it is.
+TEST_F(MapFileTest, AMapWithoutIdsGetsTheSameOnesWhoeverSavesIt) {
+    m_Workspace.Write("content/village/maps/old.kmap", R"(<!-- dmx encoding keyvalues2_noids 4 format kmap 35 -->
+        "CMapRootElement" { "world" "CMapWorld" { "children" "element_array" [ "MapNode" { }, "MapNode" { } ] } })");
+    std::string texts[2];
+    for (std::string& text : texts) {
+        CMapDoc map;
+        ASSERT_TRUE(map.LoadMapFile("maps/old.kmap"));
+        text = SaveText(map, "maps/new.kmap");
+    }
+    EXPECT_EQ(texts[0], texts[1]);
+}
+
 TEST_F(MapFileTest, DamagedFilesAreRefusedOrMended) {
     CMapDoc map;
     EXPECT_FALSE(map.LoadMapFile("maps/missing.kmap"));
