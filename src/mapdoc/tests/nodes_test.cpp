@@ -191,6 +191,7 @@ TEST_F(NodeTest, HiddenNodesAreRememberedAndHideWhatIsBelow) {
                                                                     std::to_string(event.becameHidden.size()));
          }});
     CMapNode* const nodes[] = {group};
+    const std::string text = SaveText(m_Map);
     m_Map.SetNodesHidden(nodes, true);
     EXPECT_FALSE(child->IsVisible());
     SaveText(m_Map);
@@ -200,6 +201,7 @@ TEST_F(NodeTest, HiddenNodesAreRememberedAndHideWhatIsBelow) {
     EXPECT_FALSE(copy.GetWorld()->FindNodeByReferenceID(child->m_nReferenceID)->IsVisible());
     m_Map.SetNodesHidden(nodes, false);
     EXPECT_TRUE(child->IsVisible());
+    EXPECT_EQ(SaveText(m_Map), text) << "who merges it with another version has nothing to do";
     EXPECT_EQ(events, (std::vector<std::string>{"0 2", "2 0"}));
 }
 

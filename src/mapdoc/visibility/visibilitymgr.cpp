@@ -69,13 +69,18 @@ template <class Keep> void CVisibilityMgr::Filter(Keep&& keep) {
     m_bFiltering = false;
 }
 
-// Nodes that were deleted are still there for undo, but not for the file.
+static constexpr int kFlagsOfFiles = ~4;
+
+// Nodes that were deleted are still there for undo, but not for the file. Nor are those that are shown again: the text
+// of a node moves when another element refers to it.
 void CVisibilityMgr::PreSaveToFile() {
     CMapNode::PreSaveToFile();
     m_Saved.clear();
     for (int i = 0; i < std::min(m_Nodes.Count(), m_HiddenFlags.Count()); ++i)
         m_Saved.emplace_back(m_Nodes[i], m_HiddenFlags[i]);
-    Filter([](const CMapNode& node) { return node.GetParent() && node.ShouldSaveToFile(); });
+    Filter([this](const CMapNode& node) {
+        return node.GetParent() && node.ShouldSaveToFile() && (GetHiddenFlags(&node) & kFlagsOfFiles);
+    });
 }
 
 void CVisibilityMgr::PostSaveToFile() {
@@ -94,6 +99,6 @@ void CVisibilityMgr::PostLoadFromFile() {
     CMapNode::PostLoadFromFile();
     Filter([this](const CMapNode& node) { return node.GetParentWorld() && node.GetFileId() == GetFileId(); });
     m_bFiltering = true;
-    for (int i = 0; i < m_HiddenFlags.Count(); ++i) m_HiddenFlags.Set(i, m_HiddenFlags[i] & ~4);
+    for (int i = 0; i < m_HiddenFlags.Count(); ++i) m_HiddenFlags.Set(i, m_HiddenFlags[i] & kFlagsOfFiles);
     m_bFiltering = false;
 }
