@@ -4,6 +4,7 @@
 #include "modelload/markup/animationwork.h"
 
 #include <algorithm>
+#include <map>
 
 std::vector<CTransform> GetPath(const CAnimFrameData& frames, const CUtlString& bone) {
     CAnimFrameData inModel;
@@ -39,6 +40,37 @@ static std::vector<CTransform> GetRootPath(const CModelDocExtractMotion& markup,
     return GetPath(frames, markup.m_sRootBoneName);
 }
 
+static bool StandsStill(std::span<const CTransform> values) {
+    return std::ranges::all_of(
+        values, [&](const CTransform& value) { return CTransformsAlmostEqual(value, values[0], 1e-3f, 1e-5f); });
+}
+
+// From the bones without a parent. One that stands still with others below it is an object that the skeleton hangs on:
+// it goes along with the character, as it does in other animations, and those below it lose the motion instead.
+static void TakeOut(std::span<const PositionAndYaw_t> motion, CAnimFrameData& frames) {
+    if (std::ranges::all_of(motion, [](const PositionAndYaw_t& place) { return place == PositionAndYaw_t(); })) return;
+    std::map<int, std::vector<CTransform>> objects; // by stream, with their places in the model
+    for (const AnimBone_t& bone : frames.BuildBoneHierarchy()) {
+        const auto parent = objects.find(bone.parentStream);
+        CAnimFrameStream& stream = frames.GetStream(bone.stream);
+        if ((bone.parentStream >= 0 && parent == objects.end()) ||
+            stream.m_nAnimFlags & CAnimFrameStream::SKIP_IN_WHOLE_TRANSFORMS)
+            continue;
+        const std::span<CTransform> values = stream.GetValues<CTransform>();
+        const bool isObject = !bone.isLeaf && StandsStill(values);
+        for (size_t i = 0; i < values.size(); ++i) {
+            const CTransform* above = parent == objects.end() ? nullptr : &parent->second[i];
+            if (isObject) {
+                objects[bone.stream].push_back(above ? ConcatCTransforms(*above, values[i]) : values[i]);
+                continue;
+            }
+            CTransform back = motion[i].Inverse().ToTransform();
+            if (above) back = ConcatCTransforms(InvertCTransform(*above), ConcatCTransforms(back, *above));
+            values[i] = ConcatCTransforms(back, values[i]);
+        }
+    }
+}
+
 void ExtractMotion(const CModelDocExtractMotion& markup, AnimationWork_t& work) {
     if (!work.frames.GetFrameCount()) return;
     const std::vector<CTransform> path = GetRootPath(markup, work.frames);
@@ -64,12 +96,7 @@ void ExtractMotion(const CModelDocExtractMotion& markup, AnimationWork_t& work) 
                 motion[previous] + (place - motion[previous]) * (float(frame - previous) / float(sample - previous));
         previous = sample;
     }
-    for (CAnimFrameStream* stream : work.frames.GetStreamsOfType(MeshStreamType::Transform)) {
-        if (stream->m_nParent >= 0 || stream->m_nAnimFlags & CAnimFrameStream::SKIP_IN_WHOLE_TRANSFORMS) continue;
-        const std::span<CTransform> values = stream->GetValues<CTransform>();
-        for (size_t i = 0; i < values.size(); ++i)
-            values[i] = ConcatCTransforms(motion[int(i)].Inverse().ToTransform(), values[i]);
-    }
+    TakeOut(motion, work.frames);
     for (int i = 0; i < work.motion.Count(); ++i) motion[i] = ConcatPositionYaw(work.motion[i], motion[i]);
     work.motion = motion;
 }

@@ -181,6 +181,50 @@ end
 
 } // namespace
 
+// As programs export it: the skeleton hangs on an object that stands still while the character moves.
+TEST_F(SequencesTest, CanBeBlendedWithoutTheirMotionAlsoBelowAnObject) {
+    const std::string bones = R"(version 1
+nodes
+0 "rig" -1
+1 "root" 0
+end
+skeleton
+time 0
+0 10 0 2 0 0 1.570796
+1 3 0 0 0 0 0
+time 1
+)";
+    const TestWorkspace workspace{{"content/village/models/walk.smd", bones + "1 43 0 0 0 0 0\nend\n"},
+                                  {"content/village/models/turn.smd", bones + "1 3 0 0 0 0 1.570796\nend\n"}};
+    const auto loaded = LoadTestModel(R"({ _class = "Skeleton" children = [ { _class = "Bone" name = "rig" children = [
+            { _class = "Bone" name = "root" } ] } ] },
+        { _class = "PoseParamList" children = [ { _class = "PoseParam" name = "share" min = 0.0 max = 1.0 } ] },
+        { _class = "AnimationList" default_root_bone_name = "root" children = [
+            { _class = "AnimFile" name = "walk" source_filename = "models/walk.smd" children = [
+                { _class = "ExtractMotion" extract_rz = true } ] },
+            { _class = "AnimFile" name = "turn" source_filename = "models/turn.smd" children = [
+                { _class = "ExtractMotion" extract_rz = true } ] },
+            { _class = "1DBlend" name = "both" poseParam = "share" blendList = [
+                { name = "walk" weight = 0.0 }, { name = "turn" weight = 1.0 } ] } ] })");
+    ASSERT_TRUE(loaded);
+    const CModel& model = loaded->m_Model;
+    for (const float share : {0.0f, 0.5f, 1.0f})
+        for (const float cycle : {0.0f, 0.5f, 1.0f}) {
+            const CBoneSetupHandle setup(&model);
+            setup->BeginSetup();
+            setup->SetPoseParameters(std::vector{share});
+            EXPECT_TRUE(setup->AccumulateSequence(model.LookupSequence("both"), cycle, 1));
+            setup->Evaluate(0);
+            std::vector<CTransform> pose(model.GetNumBones());
+            setup->GetResultPose().GetBoneTransforms(pose);
+            const CTransform root =
+                ConcatCTransforms(pose[model.FindBoneIndex("rig")], pose[model.FindBoneIndex("root")]);
+            EXPECT_LT((root.position - Vector(10, 3, 2)).Length(), 0.02f) << share << " " << cycle;
+            EXPECT_NEAR(QuaternionAngles(root.orientation).y, 90, 0.1f);
+        }
+    EXPECT_NEAR(model.GetSequence(0).GetMovement(0, 1).y, 40, 0.01f);
+}
+
 TEST_F(SequencesTest, AreChangedByTheirMarkup) {
     const TestWorkspace workspace{{"content/village/models/steps.smd", kSteps},
                                   {"content/village/models/wave.smd", kWave}};
