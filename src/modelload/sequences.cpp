@@ -187,7 +187,7 @@ private:
         m_Parts[sequence].m_bHasFrames = true;
     }
 
-    static SequenceInfo_t GetInfo(const Animation& animation, int frameCount, float frameRate, int loopStart) {
+    SequenceInfo_t GetInfo(const Animation& animation, int frameCount, float frameRate, int loopStart) {
         const int last = std::max(frameCount - 1, 0);
         SequenceInfo_t info{.m_sName = animation.GetName(),
                             .m_nFrameCount = frameCount,
@@ -203,6 +203,12 @@ private:
         }
         for (const auto* event : GetMarkup<CModelDocAnimEvent>(animation)) {
             int frame = event->m_nFrame;
+            if (last && (frame < 0 || frame > last))
+                m_Errors.ReportWarning(event,
+                                       "The event \"%s\" never happens: \"%s\" has no frame %d",
+                                       event->m_EventClass.c_str(),
+                                       animation.GetName(),
+                                       frame);
             if (loopStart > 0 && frame >= 0 && frame <= last) frame = (frame + last - loopStart) % last;
             info.m_Events.push_back({.m_flCycle = last ? float(frame) / float(last) : 0,
                                      .m_data = event->m_EventKeys,

@@ -225,6 +225,18 @@ time 1
     EXPECT_NEAR(model.GetSequence(0).GetMovement(0, 1).y, 40, 0.01f);
 }
 
+TEST_F(SequencesTest, TellOfEventsBehindTheirEnd) {
+    const TestWorkspace workspace{{"content/village/models/wave.smd", kWave}};
+    CUtlVector<ModelDocErrorEntry_t> warnings;
+    ASSERT_TRUE(LoadTestModel(kSkeleton + R"({ _class = "AnimationList" children = [
+        { _class = "AnimFile" name = "wave" source_filename = "models/wave.smd" children = [
+            { _class = "AnimEvent" event_class = "AE_END" event_frame = 2 },
+            { _class = "AnimEvent" event_class = "AE_STEP" event_frame = 3 } ] } ] })",
+                              &warnings));
+    ASSERT_EQ(warnings.Count(), 1);
+    EXPECT_STREQ(warnings[0].m_Text.c_str(), "The event \"AE_STEP\" never happens: \"wave\" has no frame 3");
+}
+
 TEST_F(SequencesTest, AreChangedByTheirMarkup) {
     const TestWorkspace workspace{{"content/village/models/steps.smd", kSteps},
                                   {"content/village/models/wave.smd", kWave}};
