@@ -188,9 +188,20 @@ MapItems_t SnapItemsToGrid(std::span<const MapItem_t> items, float gridSize, con
 
 // --- Deleting and copying -------------------------------------------------------------------------------
 
+// Below the heir, or the nearest node above it that takes the child.
+static void MoveBelow(CMapNode& child, CMapNode* heir) {
+    while (heir && !heir->AddChild(&child) && !heir->IsWorld()) heir = heir->GetParent();
+}
+
+// What the user has put below a mesh that goes stays.
+static void LeaveChildren(const CMapMesh& gone, CMapNode* heir) {
+    for (CMapNode* child : gone.GetChildNodes()) MoveBelow(*child, heir);
+}
+
 void DeleteItems(CMapDoc& document, std::span<const MapItem_t> items) {
     const std::vector<MeshParts_t> meshes = GroupByMesh(items);
-    std::vector<CMapNode*> gone = GetNodes(items);
+    const std::vector<CMapNode*> nodes = GetNodes(items);
+    std::vector<CMapNode*> gone = nodes;
     for (const MeshParts_t& parts : meshes) {
         CPolygonMesh& mesh = parts.mesh->GetPolyMesh();
         {
@@ -199,7 +210,9 @@ void DeleteItems(CMapDoc& document, std::span<const MapItem_t> items) {
             for (const HalfEdgeHandle_t edge : parts.edges) RemoveEdge(mesh, edge, true);
             for (const VertexHandle_t vertex : parts.vertices) RemoveVertex(mesh, vertex, true);
         }
-        if (mesh.GetFaceCount() == 0) gone.push_back(parts.mesh);
+        if (mesh.GetFaceCount() > 0 || std::ranges::count(nodes, parts.mesh)) continue;
+        LeaveChildren(*parts.mesh, parts.mesh->GetParent());
+        gone.push_back(parts.mesh);
     }
     for (const HandlesOfNode_t& group : GroupHandles(items))
         if (group.handles->Delete(*group.node, group.numbers)) gone.push_back(group.node);
@@ -315,6 +328,8 @@ std::vector<CMapMesh*> MergeMeshNodes(CMapDoc& document, std::span<CMapMesh* con
         if (!open[i]) continue;
         for (size_t j = i + 1; j < open.size(); ++j) {
             if (!open[j] || open[j] == open[i] || !open[i]->MergeMesh(*open[j], false)) continue;
+            if (open[i]->HasAncestor(open[j])) MoveBelow(*open[i], open[j]->GetParent());
+            LeaveChildren(*open[j], open[i]);
             document.DeleteNode(std::exchange(open[j], nullptr));
         }
         left.push_back(open[i]);

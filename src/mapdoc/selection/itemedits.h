@@ -15,7 +15,7 @@ void TransformEachItem(std::span<const MapItem_t> items, std::span<const matrix3
 MapItems_t SnapItemsToGrid(std::span<const MapItem_t> items, float gridSize,
                            const matrix3x4_t& gridToWorld = g_MatrixIdentity);
 
-// Meshes of which nothing is left go as well.
+// Meshes of which nothing is left go as well; what is below them goes to their parents.
 void DeleteItems(CMapDoc& document, std::span<const MapItem_t> items);
 // Below the parent, which may be of another document. Selected faces get meshes of their own, without what is below
 // these. The displacement is that of CMapDoc::CloneObjects.
@@ -45,5 +45,5 @@ struct ReplacedMaterials_t {
 // Of selected faces, and of all meshes among the nodes and below them.
 ReplacedMaterials_t ReplaceMaterials(std::span<const MapItem_t> items, const MaterialReplacement_t& replacement);
 
-// Puts all into the first of them that takes them. Returns those that are left.
+// Puts all into the first of them that takes them, also what is below them. Returns those that are left.
 std::vector<CMapMesh*> MergeMeshNodes(CMapDoc& document, std::span<CMapMesh* const> meshes);

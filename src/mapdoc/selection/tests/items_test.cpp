@@ -158,13 +158,29 @@ TEST_F(ItemTest, EmptyMeshesGoWithTheirLastFace) {
     DeleteItems(m_Map, At(Face, {{0.5f, 0.5f}}));
     EXPECT_EQ(m_Mesh->GetPolyMesh().GetFaceCount(), 14);
     CMapNode* const nodes[] = {m_Mesh};
-    m_Map.CreateNode<CMapNode>("lamp", m_Mesh);
+    auto* lamp = m_Map.CreateNode<CMapNode>("lamp", m_Mesh);
     const CUtlVector<CMapNode*> copies = CopyItems(m_Map, At(Face, {{1.5f, 0.5f}, {2.5f, 0.5f}}));
     ASSERT_EQ(copies.Count(), 1);
     EXPECT_EQ(ElementCast<CMapMesh>(copies[0])->GetPolyMesh().GetFaceCount(), 2);
     EXPECT_TRUE(copies[0]->GetChildNodes().empty()) << "only the faces were selected";
     DeleteItems(m_Map, GetPartsOfNodes(nodes, Face));
-    EXPECT_EQ(m_Map.GetWorld()->GetChildNodes(), copies);
+    EXPECT_THAT(m_Map.GetWorld()->GetChildNodes(), ElementsAre(copies[0], lamp));
+}
+
+TEST_F(ItemTest, WhatIsBelowJoinedMeshesStays) {
+    for (const bool outerFirst : {true, false}) {
+        CMapMesh* wall = MakeMesh("wall", 3, 1);
+        CMapMesh* shelf = MakeMesh("shelf", 2, 1, wall);
+        auto* lamp = m_Map.CreateNode<CMapNode>("lamp", shelf);
+        auto* clock = m_Map.CreateNode<CMapNode>("clock", wall);
+        clock->SetOrigin({0, 0, 50});
+        CMapMesh* const meshes[] = {outerFirst ? wall : shelf, outerFirst ? shelf : wall};
+        ASSERT_THAT(MergeMeshNodes(m_Map, meshes), ElementsAre(meshes[0]));
+        EXPECT_EQ(meshes[0]->GetParent(), m_Map.GetWorld());
+        EXPECT_EQ(meshes[0]->GetPolyMesh().GetFaceCount(), 5);
+        EXPECT_THAT(meshes[0]->GetChildNodes(), UnorderedElementsAre(lamp, clock));
+        EXPECT_EQ(clock->GetOrigin(), Vector(0, 0, 50));
+    }
 }
 
 TEST_F(ItemTest, MaterialsAreReplacedWhereTheyMatch) {
