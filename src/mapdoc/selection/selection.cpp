@@ -331,9 +331,15 @@ void CSelection::Invert() {
     for (const CMapNode* node : GetNodes(GetItems()))
         while ((node = node->GetParent()) && above.insert(node).second) {
         }
+    // What is below a selected node goes with it.
+    const auto isSelected = [&before](const MapItem_t& item) {
+        const CMapNode* node = item.kind == MapItemKind::Node ? item.GetNode() : nullptr;
+        while (node && !before.contains(*node)) node = node->GetParent();
+        return node || before.contains(item);
+    };
     MapItems_t others;
     const auto add = [&](auto& self, const MapItem_t& item) -> void {
-        if (before.contains(item)) return;
+        if (isSelected(item)) return;
         CMapNode* node = IsNodeMode(m_nMode) ? item.GetNode() : nullptr;
         if (!node || !above.contains(node)) return others.push_back(item);
         node->ForEachChildNode([&](CMapNode& child) { self(self, child); });

@@ -150,6 +150,17 @@ TEST_F(DocumentSelectionTest, MembersGoWithTheirGroup) {
     EXPECT_THAT(Selected(), UnorderedElementsAre(m_Other, m_Alone));
 }
 
+TEST_F(DocumentSelectionTest, InvertingLeavesOutWhatIsInsideOfTheSelection) {
+    m_Selection.SetMode(MapSelectionMode::Objects);
+    auto* shelf = MakeMesh("shelf", 1, 1, m_Alone);
+    m_Map.CreateNode<CMapGameDataNode>("lamp", shelf)->SetGameClassName("light_lamp");
+    m_Selection.PickNode(m_Alone, SELECT_REPLACE);
+    m_Selection.Invert();
+    EXPECT_THAT(Selected(), UnorderedElementsAre(m_Inner, m_Other));
+    m_Selection.Invert();
+    EXPECT_THAT(Selected(), ElementsAre(m_Alone));
+}
+
 TEST_F(DocumentSelectionTest, ListenersHearOfTheActiveSelectionOnce) {
     std::string events;
     CToolEventDispatcher& dispatcher = m_Map.GetEventDispatcher();
