@@ -1,7 +1,9 @@
 // Nodes that go from document to document.
 
 #include "modeldoc/childdocuments.h"
+#include "modeldoc/gamedata/bodygroups.h"
 #include "modeldoc/modeldoc.h"
+#include "modeldoc/nameremap.h"
 #include "modeldoc/nodetypes.h"
 #include "modeldoc/quietscope.h"
 #include "modeldoc/selectionset.h"
@@ -37,6 +39,43 @@ static const CModelDocNode& FindOriginal(const CModelDocNode& node) {
     return *node.GetLinkSource();
 }
 
+namespace {
+
+// Nodes that are pasted together go on naming one another when some of them get other names.
+class PastedNodes {
+public:
+    // With all below it, which the copy has in the same order.
+    void Add(const CModelDocNode& original, CModelDocNode& copy) {
+        m_Nodes.push_back(copy.GetHandle());
+        if (K_stricmp_fast(original.GetName(), copy.GetName()) != 0) {
+            m_bAnyRenamed = true;
+            if (copy.GetNameNamespace() == NAMES_BONE) m_Bones.Insert(original.GetName(), copy.GetName());
+            if (copy.GetNameNamespace() == NAMES_RENDER_MESH) m_Meshes.Insert(original.GetName(), copy.GetName());
+        }
+        int next = 0;
+        for (const CModelDocNode* child : original.GetChildren())
+            if (next < copy.GetChildCount() && copy.GetChild(next)->IsExactClass(child->GetClassID()))
+                Add(*child, *copy.GetChild(next++));
+    }
+    void FollowNewNames() const {
+        if (!m_bAnyRenamed) return;
+        for (const CModelDocAtomHandle& handle : m_Nodes) {
+            CModelDocAtom* atom = handle.Resolve(); // listeners may have deleted it
+            CModelDocNode* node = atom ? atom->GetNode() : nullptr;
+            if (!node) continue;
+            node->RemapReferences(m_Bones);
+            if (auto* list = dynamic_cast<CModelDocMeshList*>(node)) m_Meshes.RemapStringList(list->m_Meshes, list);
+        }
+    }
+
+private:
+    std::vector<CModelDocAtomHandle> m_Nodes;
+    CModelDocNameRemapTable m_Bones, m_Meshes;
+    bool m_bAnyRenamed = false;
+};
+
+} // namespace
+
 bool CModelDoc::PasteNodes(const CModelDocNodeSet& nodes, CModelDocNode* givenParent, uint32_t flags, CUtlString* error,
                            CModelDocNodeSet* created) {
     const auto fail = [&](const char* format, const CModelDocNode* node) {
@@ -44,30 +83,39 @@ bool CModelDoc::PasteNodes(const CModelDocNodeSet& nodes, CModelDocNode* givenPa
         return false;
     };
     flags |= CREATE_INTERNAL;
-    const std::vector<CModelDocNode*> all(nodes.begin(), nodes.end());
-    for (CModelDocNode* node : CModelDocNode::GetTopmostNodes(all)) {
-        if (node->IsSingleton()) { // its children join those of the one that is here
-            CModelDocNodeSet children;
-            for (CModelDocNode* child : node->GetChildren()) children.Add(child);
-            CModelDocNode* list = GetOrCreateSingletonNode(node->GetClassID());
-            if (!list) return fail("Failed to copy node", node);
-            if (!PasteNodes(children, list, flags, error, created)) return false;
-            continue;
+    PastedNodes pasted;
+    const auto paste = [&](auto& self, const CModelDocNodeSet& set, CModelDocNode* setParent) -> bool {
+        const std::vector<CModelDocNode*> all(set.begin(), set.end());
+        for (CModelDocNode* node : CModelDocNode::GetTopmostNodes(all)) {
+            if (node->IsSingleton()) { // its children join those of the one that is here
+                CModelDocNodeSet children;
+                for (CModelDocNode* child : node->GetChildren()) children.Add(child);
+                CModelDocNode* list = GetOrCreateSingletonNode(node->GetClassID());
+                if (!list) return fail("Failed to copy node", node);
+                if (!self(self, children, list)) return false;
+                continue;
+            }
+            CModelDocNode* parent = setParent;
+            if (!parent && node->GetParent())
+                parent = FindNodeByName(node->GetParent()->GetNameNamespace(), node->GetParent()->GetName());
+            if (!parent) parent = FindCommonParent({&node, 1});
+            if (!parent) return fail("Failed to find parent for node", node);
+            if (IsPrefabWithoutDocument(*parent)) return fail("The prefab has no file yet that could hold node", node);
+            CModelDocNode* copy = CreateCopy(*node, parent, flags);
+            if (!copy) return fail("Failed to copy node", node);
+            const CModelDocAtomHandle handle = copy->GetHandle(); // listeners may delete it
+            CModelDocNode* content = copy->IsLinked() ? copy->GetLinkSource() : copy;
+            content->CopySubtreeFrom(FindOriginal(*node));
+            if (!handle.Resolve()) continue;
+            pasted.Add(FindOriginal(*node), *content);
+            if (created) created->Add(copy);
         }
-        CModelDocNode* parent = givenParent;
-        if (!parent && node->GetParent())
-            parent = FindNodeByName(node->GetParent()->GetNameNamespace(), node->GetParent()->GetName());
-        if (!parent) parent = FindCommonParent({&node, 1});
-        if (!parent) return fail("Failed to find parent for node", node);
-        if (IsPrefabWithoutDocument(*parent)) return fail("The prefab has no file yet that could hold node", node);
-        CModelDocNode* copy = CreateCopy(*node, parent, flags);
-        if (!copy) return fail("Failed to copy node", node);
-        const CModelDocAtomHandle handle = copy->GetHandle(); // listeners may delete it
-        (copy->IsLinked() ? copy->GetLinkSource() : copy)->CopySubtreeFrom(FindOriginal(*node));
-        if (created && handle.Resolve()) created->Add(copy);
-    }
-    FindMissingNodesOfSelectionSets();
-    return true;
+        return true;
+    };
+    const bool isDone = paste(paste, nodes, givenParent);
+    pasted.FollowNewNames();
+    if (isDone) FindMissingNodesOfSelectionSets();
+    return isDone;
 }
 
 CModelDocNode* CModelDoc::MoveNode(CModelDocNode* node, CModelDocNode* newParent) {

@@ -1,7 +1,9 @@
 #include "modeldoc/bone.h"
 #include "modeldoc/errorlist.h"
 #include "modeldoc/folders.h"
+#include "modeldoc/gamedata/bodygroups.h"
 #include "modeldoc/lists.h"
+#include "modeldoc/meshnodes/renderprimitives.h"
 #include "modeldoc/selectionset.h"
 #include "testdocument.h"
 
@@ -323,6 +325,34 @@ TEST_F(ModelDocument, PastesNodesWhereTheyBelong) {
     nodes.Add(here);
     EXPECT_TRUE(m_Document.PasteNodes(nodes, here));
     EXPECT_EQ(ChildNames(*here), "knee1 hip2 ") << "into itself, once";
+}
+
+TEST_F(ModelDocument, WhatIsPastedTogetherBelongsTogether) {
+    const std::string text = R"(
+        { _class = "Skeleton" children = [ { _class = "Bone" name = "hinge" } ] },
+        { _class = "RenderMeshList" children = [ {
+            _class = "RenderPrimitiveBox" name = "lid" parent_bone = "hinge" } ] },
+        { _class = "BodyGroupList" children = [ { _class = "BodyGroup" name = "chest" children = [
+            { _class = "BodyGroupChoice" name = "closed" meshes = [ "lid" ] } ] } ] },
+        { _class = "LODGroupList" children = [ { _class = "LODGroup" meshes = [ "lid" ] } ] })";
+    ASSERT_TRUE(m_Document.LoadFromText(ModelText(text)));
+    CModelDocNodeSet lists, mesh;
+    for (const char* name : {"RenderMeshList", "BodyGroupList", "LODGroupList", "Skeleton"})
+        lists.Add(m_Document.FindSingletonNode(name));
+    ASSERT_TRUE(m_Document.PasteNodes(lists));
+    const auto getSecond = [&](const char* list) { return m_Document.FindSingletonNode(list)->GetChild(1); };
+    auto* lid = dynamic_cast<CModelDocRenderPrimitive*>(getSecond("RenderMeshList"));
+    ASSERT_TRUE(lid);
+    EXPECT_STREQ(lid->GetName(), "lid1");
+    EXPECT_STREQ(lid->GetTargetName(), "hinge1");
+    const auto getMesh = [](CModelDocNode* node) { return dynamic_cast<CModelDocMeshList*>(node)->m_Meshes[0]; };
+    EXPECT_EQ(getMesh(getSecond("BodyGroupList")->GetChild(0)), "lid1");
+    EXPECT_EQ(getMesh(getSecond("LODGroupList")), "lid1");
+
+    mesh.Add(lid);
+    ASSERT_TRUE(m_Document.PasteNodes(mesh));
+    lid = dynamic_cast<CModelDocRenderPrimitive*>(m_Document.FindSingletonNode("RenderMeshList")->GetChild(2));
+    EXPECT_STREQ(lid->GetTargetName(), "hinge1") << "which wasn't pasted";
 }
 
 TEST_F(ModelDocument, CopiesWholeDocuments) {
