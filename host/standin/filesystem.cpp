@@ -225,7 +225,9 @@ public:
             const std::string old = ReadWholeFile(file->path).value_or("");
             Write(old.data(), int64_t(old.size()), file.get());
         }
-        return file->writer->Error().empty() ? file.release() : nullptr;
+        if (file->writer->Error().empty()) return file.release();
+        Written(false, "write", file->path, "", file->writer->Error());
+        return nullptr;
     }
 
     bool IsPathInvalid(const char* path) override {

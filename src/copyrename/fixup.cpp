@@ -1,5 +1,6 @@
 #include "copyrename/fixup.h"
 
+#include "common/streambuffer.h"
 #include "copyrename/handlermap.h"
 #include "iface/filesystem.h"
 #include "iface/globals.h"
@@ -20,11 +21,15 @@ template <class Save> bool Finish(CReferenceVisitor& visit, const FixupTexts_t& 
     if (!visit.WritesFile()) return visit.Report(texts.preview), true;
     CUtlBuffer content;
     bool isSaved = save(content);
+    CUtlStreamBuffer file(visit.GetPath(), nullptr, 0);
+    if (isSaved) file.Put(content.Base(), content.Size());
+    // The new version lies beside the file by now, and takes its place at once.
     if (GetLastChange(visit) != lastChange) {
+        file.Discard();
         visit.Report("<font color=red>&nbsp;&nbsp;ERROR: Somebody has saved {path} meanwhile. Try again.</font><br>\n");
         return false;
     }
-    isSaved = isSaved && g_pFullFileSystem->WriteFile(visit.GetPath().c_str(), nullptr, content);
+    isSaved = isSaved && file.Close();
     visit.Report(isSaved ? texts.saved : texts.writeFailed);
     return isSaved;
 }
