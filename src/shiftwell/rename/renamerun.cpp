@@ -51,11 +51,8 @@ public:
     }
 
     void Process() {
-        if (Check() && CopyFiles() && RewriteReferences()) {
-            RemoveMovedFiles();
-            FollowLateReferences();
-            Keep(m_Files.emplace_back().rewritten);
-        }
+        if (Check() && CopyFiles() && RewriteReferences()) RemoveMovedFiles();
+        FollowLateReferences();
         CBufferString files;
         for (const File& file : m_Files)
             for (const std::string& part : {file.copied, file.removed, file.rewritten}) files.Append(part);
@@ -67,21 +64,9 @@ public:
     bool FollowLateReferences() {
         if (!m_Request.bExecute || m_Removed.empty()) return true;
         bool isDone = true;
-        for (CCopyRename_Base* file : m_SavedMeanwhile.FindFollowers()) {
-            file->m_nFileAction = FileOp::RemapReferences;
-            AddReferrerEntry(file, m_Request);
-            CopyRenameFileEntry_t& entry = m_Request.entries.back();
-            entry.bProcessed = true;
-            m_Report.Append(FormatHtml("<br>==>%s<br>\n&nbsp;&nbsp;Was saved by another program meanwhile.<br>\n",
-                                       K_UnqualifiedFileName(entry.sourceName)));
-            const bool isFollowing =
-                m_Run.Check(CheckReferrer(m_Run, m_Moves, entry) && EditFileInPlace(m_Request, entry, &m_Report)) &&
-                m_Run.RewriteReferences(entry, m_Moves);
-            isDone &= isFollowing;
-            if (!isFollowing) continue;
-            m_SavedMeanwhile.NoteOwn(entry);
-            m_Run.CountDone();
-        }
+        const auto leadAlong = [&](CCopyRename_Base* file) { isDone &= LeadAlong(file); };
+        for (const CUtlString& name : m_SavedMeanwhile.ForEachFollower(leadAlong))
+            Warn("Another program is still saving this file, which may name moved ones by their old names", name);
         return isDone;
     }
 
@@ -91,6 +76,31 @@ public:
     }
 
 private:
+    // For a file that another program has saved.
+    bool LeadAlong(CCopyRename_Base* file) {
+        const size_t before = m_Report.size();
+        file->m_nFileAction = FileOp::RemapReferences;
+        AddReferrerEntry(file, m_Request);
+        CopyRenameFileEntry_t& entry = m_Request.entries.back();
+        entry.bProcessed = true;
+        m_Report.Append(FormatHtml("<br>==>%s<br>\n&nbsp;&nbsp;Was saved by another program meanwhile.<br>\n",
+                                   K_UnqualifiedFileName(entry.sourceName)));
+        const bool isFollowing = CheckReferrer(m_Run, m_Moves, entry) && EditFileInPlace(m_Request, entry, &m_Report) &&
+                                 m_Run.TryToRewriteReferences(entry, m_Moves);
+        if (isFollowing) {
+            m_SavedMeanwhile.NoteOwn(entry);
+            m_Run.CountDone();
+        } else if (m_SavedMeanwhile.WasSavedAgain(entry)) {
+            m_Report.resize(before);
+            m_Request.entries.pop_back();
+            return true;
+        } else {
+            AddReportLine(
+                m_Report, ReportLine::Error, "It still names moved files by their old names", entry.sourcePath);
+        }
+        return m_Run.Check(isFollowing);
+    }
+
     struct File {
         std::string copied, removed, rewritten; // its parts of the report
         MovedFile_t before;                     // when it moves
@@ -267,6 +277,11 @@ private:
 
     void ReportCode(const CopyRenameFileEntry_t& entry) {
         if (entry.bMove) ReportCodeReferences(m_Report, "Renaming", entry.sourceName);
+    }
+
+    void Warn(const char* problem, const CUtlString& where) {
+        AddReportLine(m_Report, ReportLine::Warning, problem, where);
+        m_Run.CountWarning();
     }
 
     CAssetRun& m_Run;

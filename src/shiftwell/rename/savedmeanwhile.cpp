@@ -17,32 +17,60 @@ SavedMeanwhile::SavedMeanwhile(CopyRenameRequest_t& request) : m_Request(request
 }
 
 void SavedMeanwhile::NoteOwn(const CopyRenameFileEntry_t& entry) {
-    m_OwnTimes[entry.destinationName] = g_pFullFileSystem->GetFileTime(entry.destinationPath.c_str());
+    m_KnownTimes[entry.destinationName] = g_pFullFileSystem->GetFileTime(entry.destinationPath.c_str());
 }
 
-// Some programs write into the file itself, which takes a moment. Until they are done, nobody can say what it names.
-static void WaitForWriters(const CUtlVector<CUtlString>& names) {
-    constexpr int kTurns = 50; // five seconds: somebody may write for ever
-    std::vector<int64_t> times;
-    for (int turn = 0; turn < kTurns; ++turn) {
-        std::vector<int64_t> now;
-        for (const CUtlString& name : names) now.push_back(g_pFullFileSystem->GetFileTime(name.c_str(), "CONTENT"));
-        if (now == times) return;
-        times = std::move(now);
-        std::this_thread::sleep_for(std::chrono::milliseconds(100));
-    }
-}
-
-CUtlVector<CCopyRename_Base*> SavedMeanwhile::FindFollowers() {
-    if (m_Renamed.empty()) return {};
-    CUtlVector<CUtlString> names;
+SavedMeanwhile::SavedFiles SavedMeanwhile::FindSavedFiles() const {
+    SavedFiles saved;
     for (const auto& [name, time] : GetAssetsCache().FindSavedFiles()) {
         // What an old name leads to now was hidden until then, and is known by its path.
-        const auto own = m_OwnTimes.find(name);
-        if (!m_Renamed.contains(name) && (own == m_OwnTimes.end() || own->second != time)) names.push_back(name);
+        const auto known = m_KnownTimes.find(name);
+        if (!m_Renamed.contains(name) && (known == m_KnownTimes.end() || known->second != time)) saved[name] = time;
     }
+    return saved;
+}
+
+static CUtlVector<CUtlString> GetNames(const std::map<std::string, int64_t>& files) {
+    CUtlVector<CUtlString> names;
+    for (const auto& [name, time] : files) names.push_back(name);
+    return names;
+}
+
+// Some programs write into the file itself, which takes a moment, or save one file after the other. Until they are
+// done, nobody can say what the files name.
+SavedMeanwhile::SavedFiles SavedMeanwhile::WaitForWriters(SavedFiles saved, int& turns) const {
+    while (turns > 0) {
+        --turns;
+        std::this_thread::sleep_for(std::chrono::milliseconds(100));
+        SavedFiles now = FindSavedFiles();
+        if (now == saved) break;
+        saved = std::move(now);
+    }
+    return saved;
+}
+
+CUtlVector<CUtlString> SavedMeanwhile::ForEachFollower(const std::function<void(CCopyRename_Base*)>& follow) {
+    if (m_Renamed.empty()) return {};
+    int turns = 50; // five seconds: somebody may write for ever
+    SavedFiles saved = FindSavedFiles();
+    while (!saved.empty() && turns > 0) {
+        saved = WaitForWriters(std::move(saved), turns);
+        for (const auto& [name, time] : saved) m_KnownTimes[name] = time;
+        std::ranges::for_each(FindFollowers(saved), follow);
+        saved = FindSavedFiles();
+    }
+    return GetNames(saved);
+}
+
+bool SavedMeanwhile::WasSavedAgain(const CopyRenameFileEntry_t& entry) const {
+    const auto known = m_KnownTimes.find(entry.destinationName);
+    return known != m_KnownTimes.end() &&
+           known->second != g_pFullFileSystem->GetFileTime(entry.destinationPath.c_str());
+}
+
+CUtlVector<CCopyRename_Base*> SavedMeanwhile::FindFollowers(const SavedFiles& saved) {
+    const CUtlVector<CUtlString> names = GetNames(saved);
     if (names.empty()) return {};
-    WaitForWriters(names);
 
     const auto files = std::make_shared<CCopyRename_LoadContext>("");
     m_Request.lateFiles.push_back(files);

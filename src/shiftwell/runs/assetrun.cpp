@@ -166,11 +166,15 @@ void CAssetRun::ReportCancel() {
 }
 
 bool CAssetRun::RewriteReferences(const CopyRenameFileEntry_t& entry, const CopyRenameRequest_t& moves) {
+    return Check(TryToRewriteReferences(entry, moves));
+}
+
+bool CAssetRun::TryToRewriteReferences(const CopyRenameFileEntry_t& entry, const CopyRenameRequest_t& moves) {
     Msg("%s for %s\n", kTexts[int(m_Kind)].logName, entry.destinationName.c_str());
     bool hasChanged = false;
     const bool isDone = entry.handler->DoFixup(moves, entry, m_Report, &hasChanged);
     m_nRewritten += hasChanged;
-    return Check(isDone);
+    return isDone;
 }
 
 void CAssetRun::LeadOpenMaps(const CopyRenameFileEntry_t& entry) const {

@@ -74,6 +74,8 @@ public:
     bool Check(bool succeeded) { return m_bOk &= succeeded, succeeded; }
     // Leads the references in the entry's file to where `moves` takes its files. Leave the loop when it answers false.
     bool RewriteReferences(const CopyRenameFileEntry_t& entry, const CopyRenameRequest_t& moves);
+    // The same for a file that may fail without ending the run.
+    bool TryToRewriteReferences(const CopyRenameFileEntry_t& entry, const CopyRenameRequest_t& moves);
     // For a file that has gone: open maps that name it before they are saved take its new name.
     void LeadOpenMaps(const CopyRenameFileEntry_t& entry) const;
     void CountDone() { ++m_nDone; }

@@ -344,14 +344,19 @@ TEST(MoveAssets, FilesThatOthersSaveMeanwhileFollow) {
         wasSaved = perforce.WasLost();
     }
 
-    // Some programs write into the file itself. The last call is made before the end of the move.
+    // Some programs write into the file itself, or save one after the other. The last call is made before the end of
+    // the move.
     const Camp camp(true);
     std::jthread writer;
     const LostPerforce perforce(calls - 2, [&] {
         camp.Write("content/village/scripts/slow.kdata", "");
         writer = std::jthread([&] {
             std::this_thread::sleep_for(std::chrono::milliseconds(10));
-            camp.Write("content/village/scripts/slow.kdata", Data("\tprop = resource:\"smartprops/tent.ksmart\"\n"));
+            for (const char* name : {"slow", "next", "last"}) {
+                camp.Write(std::string("content/village/scripts/") + name + ".kdata",
+                           Data("\tprop = resource:\"smartprops/tent.ksmart\"\n"));
+                std::this_thread::sleep_for(std::chrono::milliseconds(70));
+            }
         });
     });
     const Outcome outcome = Move({"smartprops/tent.ksmart"}, Settings(true, true));
