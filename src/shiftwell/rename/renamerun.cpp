@@ -52,6 +52,7 @@ public:
 
     void Process() {
         if (Check() && CopyFiles() && RewriteReferences()) RemoveMovedFiles();
+        if (!m_Run.IsOk()) m_Run.AdviseToRepeat();
         FollowLateReferences();
         CBufferString files;
         for (const File& file : m_Files)

@@ -154,15 +154,23 @@ void CAssetRun::ReportCancel() {
     m_bOk = false;
     m_Report.Append("<br><font color = red>ERROR: Operation Cancelled<br></font>\n");
     if (!m_Request.bExecute || m_nBegun == 0) return;
+    m_bCancelled = true;
     if (m_Request.bUsePerforce)
-        m_CancelAdvice = "You will need to manually <font color = red>p4 revert</font> the changes";
-    else if (!IsRename())
-        m_CancelAdvice = "The same operation completes the work.";
-    else if (m_Kind == AssetRunKind::Copy || !m_Request.bCompile)
-        m_CancelAdvice = "The same operation with \"Overwrite Existing Files?\" completes the work.";
+        m_Advice = "You will need to manually <font color = red>p4 revert</font> the changes";
     else
-        m_CancelAdvice = "The same operation with \"Overwrite Existing Files?\" completes the work, but compiles only "
-                         "what it moves itself.";
+        AdviseToRepeat();
+}
+
+void CAssetRun::AdviseToRepeat() {
+    if (!m_Request.bExecute || m_nBegun == 0 || m_Advice) return;
+    if (!IsRename())
+        m_Advice = "The same operation completes the work.";
+    else if (m_Kind == AssetRunKind::Copy || !m_Request.bCompile)
+        m_Advice = "The same operation with \"Overwrite Existing Files?\" completes the work.";
+    else
+        m_Advice =
+            "The same operation with \"Overwrite Existing Files?\" completes the work, but compiles only what it "
+            "moves itself.";
 }
 
 bool CAssetRun::RewriteReferences(const CopyRenameFileEntry_t& entry, const CopyRenameRequest_t& moves) {
@@ -242,6 +250,7 @@ AssetRunResult_t CAssetRun::Finish() {
     if (m_Kind != AssetRunKind::Copy) ReportMissingTools(m_Report);
     m_Report.AppendFormat(texts.count, m_nDone, m_Request.entries.Count());
     if (!m_bOk) {
+        if (m_Advice && !m_bCancelled) m_Report.AppendFormat("<h3>%s</h3>\n", m_Advice);
         m_Report.Append("<h2><font color=red>ERRORS REPORTED!</font></h2>\n");
     } else {
         if (m_nWarnings > 0)
@@ -255,11 +264,11 @@ AssetRunResult_t CAssetRun::Finish() {
     if (m_Request.bExecute) NotifyAssetSystem();
     if (m_Request.bExecute && !IsHostGone()) LetOpenMapsFollowMovedResources();
     EndProgress();
-    if (m_CancelAdvice && !IsHostGone())
+    if (m_bCancelled && !IsHostGone())
         ShowMessageBox(m_pParent,
                        QMessageBox::Information,
                        "Processing Aborted",
-                       QString("<h3>Operation was aborted.  %1<br></h3>").arg(m_CancelAdvice));
+                       QString("<h3>Operation was aborted.  %1<br></h3>").arg(m_Advice));
     if (m_pParent && !IsHostGone()) {
         if (m_Request.bExecute && m_bOk && IsRename()) ShowDependentsNote();
         if (!IsHostGone()) ShowReportWindow(m_Request.bExecute ? texts.resultTitle : texts.previewTitle, m_Report);

@@ -72,6 +72,8 @@ public:
     bool ContinueFile(const char* action, const CopyRenameFileEntry_t& entry, int number);
     // Notes a failure: no further file begins. Answers what it is given.
     bool Check(bool succeeded) { return m_bOk &= succeeded, succeeded; }
+    // For a run that ends after an error with some of its files in their places: the report tells how to go on.
+    void AdviseToRepeat();
     // Leads the references in the entry's file to where `moves` takes its files. Leave the loop when it answers false.
     bool RewriteReferences(const CopyRenameFileEntry_t& entry, const CopyRenameRequest_t& moves);
     // The same for a file that may fail without ending the run.
@@ -109,8 +111,8 @@ private:
     QWidget* const m_pParent;
     std::unique_ptr<QProgressDialog> m_pProgress;
     std::unique_ptr<WaitCursor> m_pWaitCursor;
-    QElapsedTimer m_LastPaint;            // of the progress
-    const char* m_CancelAdvice = nullptr; // shown at the end; null when there is nothing to say
-    bool m_bOk = true;
+    QElapsedTimer m_LastPaint;      // of the progress
+    const char* m_Advice = nullptr; // on what is left to do, as HTML
+    bool m_bOk = true, m_bCancelled = false;
     int m_nBegun = 0, m_nDone = 0, m_nRewritten = 0, m_nWarnings = 0;
 };

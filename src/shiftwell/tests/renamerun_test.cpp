@@ -552,14 +552,19 @@ void TestStoppedMoves(const std::vector<std::string>& files) {
         SCOPED_TRACE(files[0] + ' ' + std::to_string(calls));
         const Camp camp(true);
         const auto before = camp.Snapshot();
+        std::string report;
         {
             const LostPerforce perforce(calls);
             const Outcome outcome = Move(files, Settings(true, true));
             wasLost = perforce.WasLost();
-            EXPECT_EQ(outcome.succeeded, !wasLost) << outcome.report;
+            report = outcome.report;
+            EXPECT_EQ(outcome.succeeded, !wasLost) << report;
         }
         EXPECT_EQ(camp.FindMissingFiles(), "");
-        EXPECT_TRUE(calls > 0 || camp.Snapshot() == before) << "nobody could be asked whether to go on without it";
+        const bool hasBegun = camp.Snapshot() != before;
+        EXPECT_TRUE(calls > 0 || !hasBegun) << "nobody could be asked whether to go on without it";
+        EXPECT_TRUE(!wasLost || !hasBegun || report.find("\"Overwrite Existing Files?\" completes") != report.npos)
+            << report;
 
         std::vector<std::string> left;
         std::ranges::copy_if(files, std::back_inserter(left), [&](const std::string& name) { return camp.Has(name); });
