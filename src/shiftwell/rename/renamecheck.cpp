@@ -78,7 +78,8 @@ private:
 
         CCopyRename_Base& file = *line.handler;
         const AssetFileToRename_t* owner = line.ownerLine < 0 ? nullptr : &m_List.lines[line.ownerLine];
-        if (owner && owner->Counts()) file.m_nFileAction = GetLinkedOperation(line, *owner);
+        if (owner && owner->Counts() && !owner->handler->IsContentFileMissing())
+            file.m_nFileAction = GetLinkedOperation(line, *owner);
         const FileOp operation = line.GetOperation();
         if (operation != FileOp::Copy && operation != FileOp::Move) {
             line.destinationPath = line.sourcePath;
@@ -122,17 +123,25 @@ private:
         line.isBlocked = true;
     }
 
+    CUtlString GetWantedName(const AssetFileToRename_t& line) const {
+        return line.isNameTyped ? line.destinationName
+                                : MakeDestinationName(m_Rules, line.handler->m_sFileName, line.generatedNamePiece);
+    }
+
     // False when there is none.
     bool ComposeDestination(AssetFileToRename_t& line, const AssetFileToRename_t* owner) {
         const CUtlString& name = line.handler->m_sFileName;
-        if (owner && owner->Counts() && !owner->destinationPath.empty()) {
+        if (owner && owner->handler->IsContentFileMissing()) {
+            // A run that was stopped has moved the image, which waits for the rest.
+            line.destinationName = line.handler->GetLinkedFileName(GetWantedName(*owner));
+        } else if (owner && owner->Counts() && !owner->destinationPath.empty()) {
             line.destinationName = line.handler->GetLinkedFileName(owner->destinationName.c_str());
             line.destinationPath = line.handler->GetLinkedFileName(owner->destinationPath.c_str());
             return true;
+        } else {
+            line.destinationName = GetWantedName(line);
         }
-        if (!line.isNameTyped)
-            line.destinationName = MakeDestinationName(m_Rules, name, line.generatedNamePiece);
-        else if (K_IsAbsolutePath(line.destinationName)) {
+        if (line.isNameTyped && K_IsAbsolutePath(line.destinationName)) {
             line.destinationPath.clear();
             Block(line,
                   "ERROR! Cannot specify an absolute path:\n",

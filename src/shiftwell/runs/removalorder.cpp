@@ -7,15 +7,25 @@
 RemovalOrder::RemovalOrder(const CUtlVector<CopyRenameFileEntry_t>& entries) : m_Entries(entries) {
     for (int row = 0; row < entries.Count(); ++row)
         if (entries[row].bMove) m_Rows.emplace(entries[row].sourceName, row);
+    for (int row = 0; row < entries.Count(); ++row) {
+        const CCopyRename_Base& owner = *entries[row].handler;
+        if (!entries[row].bMove || !owner.m_bHasLinkedFiles) continue;
+        for (const CCopyRename_Base* file : owner.GetDirectChildren())
+            if (const auto found = m_Rows.find(file->m_sFileName); found != m_Rows.end() && file->BelongsTo(owner))
+                m_Owners[found->second].push_back(row);
+    }
 }
 
 std::vector<int> RemovalOrder::GetReferences(int row) const {
-    std::vector<int> rows;
+    const CCopyRename_Base& file = *m_Entries[row].handler;
+    const auto owners = m_Owners.find(row);
+    std::vector<int> rows = owners == m_Owners.end() ? std::vector<int>() : owners->second;
     const auto add = [&](const CCopyRename_Base* other) {
-        if (const auto found = m_Rows.find(other->m_sFileName); found != m_Rows.end()) rows.push_back(found->second);
+        const auto found = m_Rows.find(other->m_sFileName);
+        if (found != m_Rows.end() && !other->BelongsTo(file)) rows.push_back(found->second);
     };
-    std::ranges::for_each(m_Entries[row].handler->GetDirectChildren(), add);
-    std::ranges::for_each(m_Entries[row].handler->GetDirectAdditionalFiles(), add);
+    std::ranges::for_each(file.GetDirectChildren(), add);
+    std::ranges::for_each(file.GetDirectAdditionalFiles(), add);
     return rows;
 }
 

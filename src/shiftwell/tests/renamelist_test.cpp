@@ -5,6 +5,7 @@
 #include "copyrename/assetscache.h"
 #include "copyrename/tests/list_handler.h"
 #include "iface/assetsystem.h"
+#include "iface/filesystem.h"
 #include "iface/globals.h"
 #include "shiftwell/rename/moveset.h"
 #include "shiftwell/rename/renamecheck.h"
@@ -154,6 +155,15 @@ TEST(RenameList, AMipImageGoesWhereItsImageGoes) {
     files.List();
     EXPECT_EQ(files.Line("a_mip0.tga").destinationName, "new/a_mip0.tga");
     EXPECT_EQ(MakeRenameRequest(files.list, {}).entries.size(), 2u);
+
+    // Also when the image has gone there before, and the run was stopped then.
+    for (const char* name : {"a.tga", "a_mip0.tga"}) files.SetOp(name, FileOp::Move);
+    g_pFullFileSystem->RemoveFile("c:/content/village/a.tga");
+    g_pAssetSystem->NotifyPathChanged("c:/content/village/a.tga");
+    files.context->FindHandler("a.tga")->m_sContentPath.clear();
+    files.List();
+    EXPECT_EQ(files.Line("a_mip0.tga").destinationName, "new/b_mip0.tga");
+    EXPECT_TRUE(files.Line("a_mip0.tga").IsMoved());
 }
 
 TEST(MoveSet, TakesAlongWhatNoOtherFileNeeds) {

@@ -57,6 +57,7 @@ struct Camp : TestWorkspace {
                 "\"Layer0\"\n{\n\t\"shader\"\t\"camp.kfx\"\n\t\"TextureColor\"\t\"materials/ash.png\"\n}\n"},
                {"content/village/materials/glow.kmat", "\"Layer0\"\n{\n\t\"shader\"\t\"camp.kfx\"\n}\n"},
                {"content/village/materials/ash.png", ""},
+               {"content/village/materials/ash.txt", "nolod 1"},
                {"content/village/smartprops/tent.ksmart", SmartProp("\tm_Children = [ ]\n")},
                {"content/village/smartprops/camp.ksmart",
                 SmartProp(
@@ -577,12 +578,14 @@ void TestStoppedMoves(const std::vector<std::string>& files) {
             EXPECT_FALSE(camp.Has(name)) << name;
             EXPECT_TRUE(camp.Has("moved/" + K_UnqualifiedFileName(name))) << name;
         }
+        EXPECT_EQ(camp.Has("materials/ash.txt"), camp.Has("materials/ash.png")) << "it belongs to the image";
         if (testing::Test::HasFailure()) break;
     }
 }
 TEST(MoveAssets, WhereverItStopsEveryNameLeadsToAFileAndItCanBeRepeated) {
     TestStoppedMoves(kMoved);
     TestStoppedMoves(kCircle);
+    TestStoppedMoves({"materials/ash.png"});
 }
 
 // Other names stand in them for as long as they wait for their turn.
