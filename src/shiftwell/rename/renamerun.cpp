@@ -186,13 +186,26 @@ private:
             if (!m_Run.BeginFile(entry)) return false;
             Describe(entry);
             const NameProblem_t problem = CheckName(entry);
-            m_Run.Check(GetOperation(entry)(m_Request, entry, &m_Report));
-            if (problem.text) AddReportLine(m_Report, ReportLine::Warning, problem.text, problem.path);
+            const bool isDone = m_Run.Check(GetOperation(entry)(m_Request, entry, &m_Report));
+            if (problem.text) Warn(problem.text, problem.path);
+            if (isDone) NoteInheritedFiles(entry);
             Keep(m_Files[row].copied);
             ReportCode(entry);
             Keep(m_Files[row].rewritten);
         }
         return true;
+    }
+
+    // Images find by their names what belongs to them.
+    void NoteInheritedFiles(const CopyRenameFileEntry_t& entry) {
+        if (entry.bEditOnly || IsSameAssetName(entry.sourceName, entry.destinationName)) return;
+        CUtlString names;
+        for (const LinkedFile_t& file : FindLinkedFiles(entry.destinationName)) {
+            const CUtlString path = file.GetNameFor(entry.destinationPath);
+            if (!m_NewPlaces.contains(path) && !m_Earlier.left.contains(path))
+                names += (names.empty() ? "" : ", ") + file.name;
+        }
+        if (!names.empty()) Warn("What belonged to a file of this name stays, and belongs to the new one now", names);
     }
 
     bool RewriteReferences() {
