@@ -290,7 +290,7 @@ private:
     }
 
     void ReportCode(const CopyRenameFileEntry_t& entry) {
-        if (entry.bMove) ReportCodeReferences(m_Report, "Renaming", entry.sourceName);
+        if (entry.bMove && ReportCodeReferences(m_Report, "Renaming", entry.sourceName)) m_Run.CountWarning();
     }
 
     void Warn(const char* problem, const CUtlString& where) {

@@ -61,7 +61,10 @@ CAssetRun::CAssetRun(AssetRunKind kind, CopyRenameRequest_t& request, QWidget* p
     FixRenameIndex(request);
     m_Report.Append("<tt>");
     if (!request.bExecute) m_Report.Append(kPreview);
-    if (kind != AssetRunKind::Copy) m_Report.Append(DescribeUnknownFiles());
+    if (kind == AssetRunKind::Copy) return;
+    const CUtlString unknown = DescribeUnknownFiles();
+    m_Report.Append(unknown);
+    if (!unknown.empty()) CountWarning();
 }
 
 CAssetRun::~CAssetRun() {

@@ -458,6 +458,25 @@ TEST(MoveAssets, AColleaguesFileCanBeReplacedByACopy) {
     EXPECT_EQ(camp.Content("particles/lamp.kpcf"), camp.Content("particles/fire.kpcf"));
 }
 
+TEST(MoveAssets, TheVerdictCountsTheWarnings) {
+    Camp camp;
+    for (const char* name : {"coal.png", "coal.txt", "coal_mip0.png"})
+        camp.Write(std::string("content/village/materials/") + name, "");
+    const std::string locked = "content/village/scripts/locked.kdata";
+    camp.Write(locked, "");
+    camp.Reopen();
+    const OrdinaryUser user(camp);
+    if (chmod(camp.NativePath(locked).c_str(), 0) != 0) return; // temporary files are root's alone
+    CopyRenameBatch_t settings = Settings(false, false);
+    settings.bOverwrite = true;
+    const Outcome outcome = Move({"materials/ash.png>materials/coal.png"}, settings);
+    EXPECT_TRUE(outcome.succeeded) << outcome.report;
+    for (const char* text : {"Nobody knows what these files refer to",
+                             "stays, and belongs to the new one now:<br>&nbsp;&nbsp;materials/coal_mip0.png<br>",
+                             "WARNING: 2 warnings reported"})
+        EXPECT_NE(outcome.report.find(text), std::string::npos) << text << outcome.report;
+}
+
 TEST(MoveAssets, AReadOnlyFileIsOnlyReplacedWithVersionControl) {
     for (const bool usePerforce : {false, true}) {
         const Camp camp(usePerforce);
