@@ -20,14 +20,49 @@ constexpr bool IsExtensionCharacter(char c) {
     return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '_';
 }
 
+// The text after the opening quotation mark, or after the first of three, between which it has several lines.
+size_t FindTextEnd(std::string_view data, size_t begin) {
+    if (data.substr(begin).starts_with("\"\"")) return std::min(data.find("\"\"\"", begin + 2), data.size());
+    while (begin < data.size() && data[begin] != '"') begin += data[begin] == '\\' ? 2 : 1;
+    return std::min(begin, data.size());
+}
+
+// What people and programs note in a model may name anything, whether it is still there or not.
+class Notes {
+public:
+    explicit Notes(std::string_view data) : m_Data(data) { FindNext(0); }
+
+    // Where the note ends that this position lies in, or the position itself. Positions must ascend.
+    size_t Skip(size_t position) {
+        while (m_nEnd <= position) FindNext(m_nEnd);
+        return position < m_nBegin ? position : m_nEnd;
+    }
+
+private:
+    void FindNext(size_t from) {
+        constexpr std::string_view kBegin = "note = \"";
+        do m_nBegin = m_Data.find(kBegin, from), from = m_nBegin + 1;
+        while (m_nBegin != m_Data.npos && m_nBegin > 0 && IsExtensionCharacter(m_Data[m_nBegin - 1]));
+        m_nEnd = m_nBegin == m_Data.npos ? m_Data.npos : FindTextEnd(m_Data, m_nBegin + kBegin.size());
+    }
+
+    const std::string_view m_Data;
+    size_t m_nBegin, m_nEnd;
+};
+
 } // namespace
 
 void FindAssetNames(std::string_view data, const AssetNameFn& isAsset, const AssetNameFn& missing) {
     constexpr size_t kLongestExtension = 11;
-    // Besides those that are marked: what a model replaces by something else, and what its notes tell of that.
-    constexpr std::string_view kOnlyNamed[] = {"resource_name:\"", "from = \"", " renaming material ", ".kmat to "};
+    // Besides those that are marked: what a model replaces by something else.
+    constexpr std::string_view kOnlyNamed[] = {"resource_name:\"", "from = \""};
+    Notes notes(data);
     size_t used = 0; // the end of the last name
     for (size_t dot = data.find('.'); dot != data.npos; dot = data.find('.', dot + 1)) {
+        if (const size_t end = notes.Skip(dot); end != dot) {
+            used = dot = end;
+            continue;
+        }
         size_t end = dot + 1;
         while (end < data.size() && end - dot <= kLongestExtension + 1 && IsExtensionCharacter(data[end])) ++end;
         if (end == dot + 1 || !FindAssetKind(data.substr(dot + 1, end - dot - 1))) continue;

@@ -31,6 +31,20 @@ TEST(ResourceCompiler, WritesTheDataAndItsReferences) {
     EXPECT_EQ(FindBlock(file, RESOURCE_REFERENCES), std::string_view("materials/wood.png\0", 19));
 }
 
+TEST(ResourceCompiler, NeedsNothingThatIsOnlyNoted) {
+    constexpr char kModel[] =
+        "<!-- kv3 encoding:text:version{e21c7f3c-8a33-41c5-9977-a76d3a32aa0d} "
+        "format:modeldoc32:version{c5dcef98-b629-46ab-88e3-a17c005c935e} -->\n"
+        "{\n\trootNode =\n\t{\n\t\t_class = \"RootNode\"\n\t\tnote = \"was \\\"old wall.kmat\\\", then new "
+        "wall.kmat\"\n"
+        "\t\tmaterial = \"wood.png\"\n\t\tchild = { note = \"\"\"\nonce my wall.kmat\n\"\"\" }\n\t}\n}\n";
+    TestWorkspace workspace{{"content/village/wall.kmdl", kModel}, {"content/village/wood.png", ""}};
+    LogCapture log;
+    EXPECT_TRUE(g_pResourceCompilerSystem->CompileFile("c:/content/village/wall.kmdl", {})) << log.text;
+    EXPECT_EQ(FindBlock(workspace.Read("game/village/wall.kmdl_c"), RESOURCE_REFERENCES),
+              std::string_view("wood.png\0", 9));
+}
+
 TEST(ResourceCompiler, CompilesForAModThatIsNotOpenYet) {
     TestWorkspace workspace{{"content/village/wood.png", ""}};
     workspace.Write("content/castle/materials/wood.kmat", kMaterial);
