@@ -4,6 +4,8 @@
 
 #include "copyrename/handler.h"
 
+#include <map>
+
 class CCopyRename_LoadContext;
 
 // What a delete or replace window knows of its files beside what happens to them.
@@ -38,8 +40,12 @@ CUtlVector<CUtlString> GetStayingReferrers(const CCopyRename_Base& handler);
 CUtlVector<CUtlString> GetDanglingReferrers(const CCopyRename_Base& handler);
 
 // Marks what is left without a referrer once these files are gone, in the mods of those that referred to it. Protected
-// files stay, and so do models.
+// files stay, and so do models, and pictures that the host's asset system knows to be needed.
 void MarkOrphans(const CUtlVector<CCopyRename_Base*>& deletedHandlers, AssetMarks_t& marks);
+
+// Such pictures below these files, each with one of those who need it.
+std::map<CUtlString, CUtlString> FindSparedPictures(const CUtlVector<CCopyRename_Base*>& deletedHandlers,
+                                                    const AssetMarks_t& marks);
 
 // Undoes the deletion of a file, and of what it refers to.
 void KeepWithChildren(CCopyRename_Base* handler, AssetMarks_t& marks);

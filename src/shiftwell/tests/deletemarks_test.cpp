@@ -94,6 +94,26 @@ TEST(DeleteMarks, OnlyWhatNobodyElseNeedsGoesAlong) {
     }
 }
 
+// References in such blocks don't follow a move, so that only the host knows of them.
+TEST(DeleteMarks, APictureStaysThatAMaterialNamesInABlockOfItsOwn) {
+    const auto material = [](const char* keys) { return std::string("\"Layer0\"\n{\n") + keys + "\n}\n"; };
+    Content content({{"old.kmat", material("\"TextureColor\" \"wood.png\" \"TextureNormal\" \"bark.png\"")},
+                     {"new.kmat", material("\"Fallback\" { \"TextureColor\" \"wood.png\" }")},
+                     {"wood.png", ""},
+                     {"bark.png", ""}},
+                    "old.kmat",
+                    FileOp::Delete);
+    MarkOrphans(content.Chosen(), content.marks);
+    EXPECT_EQ(content.Deleted(), "bark.png old.kmat ");
+    CopyRenameRequest_t request;
+    const CUtlString report = RunDelete(content.Chosen(), content.marks, request, nullptr).report;
+    EXPECT_NE(report.find("wood.png stays, since new.kmat refers to it."), report.npos) << report;
+
+    content.Choose("old.kmat new.kmat", FileOp::Delete);
+    MarkOrphans(content.Chosen(), content.marks);
+    EXPECT_EQ(content.Deleted(), "bark.png new.kmat old.kmat wood.png ");
+}
+
 TEST(DeleteMarks, UndoKeepsWhatTheFileNeeds) {
     Content content({{"a.kdata", "b.kdata"}, {"b.kdata", "c.tga"}, {"c.tga", ""}}, "a.kdata", FileOp::Delete);
     MarkOrphans(content.Chosen(), content.marks);
