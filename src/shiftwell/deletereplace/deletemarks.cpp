@@ -21,6 +21,12 @@ bool AssetMarks_t::BreaksReferences(const CCopyRename_Base& deleted) const {
     return GetRemapTarget(deleted).empty() && !HasNamesake(deleted);
 }
 
+ReferenceEnd AssetMarks_t::FindReferenceEnd(CCopyRename_Base& referrer, const CCopyRename_Base& deleted) const {
+    if (BreaksReferences(deleted)) return ReferenceEnd::Nowhere;
+    const bool isRemapped = !GetRemapTarget(deleted).empty() && !GetFollowers(deleted, {&referrer}).empty();
+    return isRemapped ? ReferenceEnd::RemapTarget : ReferenceEnd::Namesake;
+}
+
 CUtlVector<CCopyRename_Base*> GetChosenHandlers(const CCopyRename_LoadContext& context) {
     CCopyRename_Base* root = context.GetRootHandler();
     if (!root) return {};

@@ -8,6 +8,9 @@
 
 class CCopyRename_LoadContext;
 
+// Where a reference leads once its file has been deleted. Some files find the next one of the name in another mod.
+enum class ReferenceEnd { Nowhere, RemapTarget, Namesake };
+
 // What a delete or replace window knows of its files beside what happens to them.
 struct AssetMarks_t {
     // The asset that the references to a deleted or replaced file lead to, once the user has chosen one.
@@ -21,6 +24,7 @@ struct AssetMarks_t {
     bool IsRemapTarget(const CCopyRename_Base& handler) const;
     // Whether references to a deleted file will lead nowhere.
     bool BreaksReferences(const CCopyRename_Base& deleted) const;
+    ReferenceEnd FindReferenceEnd(CCopyRename_Base& referrer, const CCopyRename_Base& deleted) const;
     // A model that would be left without a referrer. It is the user's to delete.
     bool IsSparedModel(const CCopyRename_Base& handler) const {
         return autoMarked.contains(&handler) && handler.GetFileAction() != FileOp::Delete;

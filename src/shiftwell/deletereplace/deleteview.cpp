@@ -44,10 +44,11 @@ void CQDeleteGraphView::FillMenu(QMenu* menu, CCopyRename_Base* handler) {
     const AssetMarks_t& marks = m_pDialog->GetMarks();
     bool namesDeleted = false, namesRemapped = false, findsOthers = false;
     for (const CCopyRename_Base* child : handler->GetDirectChildren())
-        if (child->GetFileAction() == FileOp::Delete)
-            (marks.BreaksReferences(*child)         ? namesDeleted
-             : marks.GetRemapTarget(*child).empty() ? findsOthers
-                                                    : namesRemapped) = true;
+        if (child->GetFileAction() == FileOp::Delete) switch (marks.FindReferenceEnd(*handler, *child)) {
+            case ReferenceEnd::Nowhere: namesDeleted = true; break;
+            case ReferenceEnd::RemapTarget: namesRemapped = true; break;
+            case ReferenceEnd::Namesake: findsOthers = true; break;
+            }
     const QString name = K_UnqualifiedFileName(handler->m_sFileName).c_str();
 
     if (!handler->m_bFindParents) { // a file that only came along because it refers to one of the tree

@@ -19,14 +19,15 @@ constexpr GraphLook_t kRemapped{"tools/images/common/edit.png", kWhite, kDarkBlu
 constexpr GraphLook_t kDeleted{"tools/images/common/delete.png", kWhite, kDarkGreen, kUndoDelete};
 constexpr GraphLook_t kCannotDelete{"tools/images/common/icon_error.png", kWhite, kDarkRed, kUndoDelete};
 
-const GraphLook_t& ChooseLook(const CCopyRename_Base& handler, const AssetMarks_t& marks) {
+const GraphLook_t& ChooseLook(CCopyRename_Base& handler, const AssetMarks_t& marks) {
     const bool isReadOnly = IsInReadOnlyMod(handler), isProtected = isReadOnly || IsInCoreMod(handler);
     if (handler.GetFileAction() == FileOp::Delete) return isProtected ? kCannotDelete : kDeleted;
     bool isRemapped = handler.GetFileAction() == FileOp::RemapReferences;
     for (const CCopyRename_Base* child : handler.GetDirectChildren()) {
         if (child->GetFileAction() != FileOp::Delete) continue;
-        if (marks.BreaksReferences(*child)) return kBroken;
-        isRemapped |= !marks.GetRemapTarget(*child).empty();
+        const ReferenceEnd end = marks.FindReferenceEnd(handler, *child);
+        if (end == ReferenceEnd::Nowhere) return kBroken;
+        isRemapped |= end == ReferenceEnd::RemapTarget;
     }
     if (isRemapped) return isReadOnly ? kBroken : kRemapped;
     return isProtected ? kProtected : kPlain;
@@ -34,13 +35,14 @@ const GraphLook_t& ChooseLook(const CCopyRename_Base& handler, const AssetMarks_
 
 constexpr QRgb kLinkStays = 0xffc8c8c8, kLinkGoes = 0xff64ff64, kLinkBreaks = 0xffff0000, kLinkIsRemapped = 0xff0000ff;
 
-QRgb DeleteLinkColor(const CCopyRename_Base& from, const CCopyRename_Base& to, const AssetMarks_t& marks) {
+QRgb DeleteLinkColor(CCopyRename_Base& from, const CCopyRename_Base& to, const AssetMarks_t& marks) {
     if (to.GetFileAction() != FileOp::Delete) return kLinkStays;
     if (from.GetFileAction() == FileOp::Delete) return kLinkGoes;
-    return marks.BreaksReferences(to) ? kLinkBreaks : marks.GetRemapTarget(to).empty() ? kLinkStays : kLinkIsRemapped;
+    const ReferenceEnd end = marks.FindReferenceEnd(from, to);
+    return end == ReferenceEnd::Nowhere ? kLinkBreaks : end == ReferenceEnd::RemapTarget ? kLinkIsRemapped : kLinkStays;
 }
 
-QRgb ReplaceLinkColor(const CCopyRename_Base& from, const CCopyRename_Base& to, const AssetMarks_t& marks) {
+QRgb ReplaceLinkColor(CCopyRename_Base& from, const CCopyRename_Base& to, const AssetMarks_t& marks) {
     if (marks.GetRemapTarget(to).empty() || from.GetFileAction() != FileOp::RemapReferences) return kLinkStays;
     return IsInReadOnlyMod(from) ? kLinkBreaks : kLinkIsRemapped;
 }
@@ -66,7 +68,7 @@ public:
 
     // The files that refer to this one and have no box yet, or have it because they refer to another.
     void AddReferrers(int box, const std::vector<CCopyRename_Base*>& referrers, int maxCount,
-                      QRgb (*chooseColor)(const CCopyRename_Base&, const CCopyRename_Base&, const AssetMarks_t&)) {
+                      QRgb (*chooseColor)(CCopyRename_Base&, const CCopyRename_Base&, const AssetMarks_t&)) {
         const CCopyRename_Base& handler = *m_Graph.handlers[box];
         const int count = int(referrers.size()), shown = std::min(count, maxCount);
         for (int i = 0; i < shown; ++i)

@@ -171,6 +171,25 @@ TEST(DeleteGraph, OnlySomeReferrersAreShown) {
     }
 }
 
+// It means the file of its own mod once the other one has gone, wherever the references of others are led.
+TEST(DeleteGraph, AHiddenFileThatFindsANamesakeStaysAsItIs) {
+    Content content({{"wood.kdata", ""},
+                     {"gate.kdata", "wood.kdata\n"},
+                     {"new.kdata", ""},
+                     {"../core/wood.kdata", ""},
+                     {"../core/gate.kdata", "wood.kdata\n"}},
+                    "wood.kdata",
+                    FileOp::Delete);
+    content.marks.remapTargets[&content.Handler("wood.kdata")] = "new.kdata";
+    const HandlerGraph_t graph = MakeDeleteGraph(content.Chosen(), content.marks);
+    std::string looks;
+    for (const GraphLink_t& link : graph.links) {
+        const GraphBox_t& box = graph.boxes[link.ends.from];
+        looks += box.label + ' ' + K_FileBase(box.look.icon) + (link.color == 0xff0000ff ? " led elsewhere; " : "; ");
+    }
+    EXPECT_EQ(looks, "c:/content/core/gate.kdata icon_warning; gate.kdata edit led elsewhere; ");
+}
+
 // --- Runs ---
 
 TEST(DeleteRun, ReferencesFollowBeforeTheFileGoes) {
