@@ -31,13 +31,22 @@ void OwnFile(DmFileId_t file, CMapRootElement& root) {
     g_pDataModel->MarkFileLoaded(file);
 }
 
-CMapRootElement* CopyTree(IMapFileReference& reference, CMapRootElement& root, const std::string& path) {
-    CUtlBuffer buffer;
+// The map is prepared for that, and gets back what it had. While a step of another map is undone, this would be an
+// edit.
+static bool WriteTree(IMapFileReference& reference, CMapRootElement& root, CUtlBuffer& buffer) {
+    g_pDataModel->SetFileListener(root.GetFileId(), nullptr);
     reference.PreSave();
     root.PrepareForSave();
     const bool written = g_pDataModel->Serialize(buffer, "binary", "kmap", root.GetHandle());
     root.CleanUpAfterSave();
     reference.PostSave();
+    g_pDataModel->SetFileListener(root.GetFileId(), &root);
+    return written;
+}
+
+CMapRootElement* CopyTree(IMapFileReference& reference, CMapRootElement& root, const std::string& path) {
+    CUtlBuffer buffer;
+    const bool written = WriteTree(reference, root, buffer);
     DmElementHandle_t copy;
     if (!written || !g_pDataModel->Unserialize(
                         buffer, "binary", "kmap", MakeUniqueFileName(path), DmIdConflictPolicy_t::AllNewIds, &copy)) {

@@ -336,6 +336,23 @@ TEST_F(NewestMapsTest, WhatWasPutIntoTwoPrefabsOfOneMapIsInOnePlaceAfterUndo) {
     EXPECT_TRUE(town.GetWorld()->FindNodeByName("table"));
 }
 
+TEST_F(NewestMapsTest, UndoOfATownIsNoEditOfWhatItsRoomsAreInElsewhere) {
+    CMapDoc room(0, &m_Host), town(0, &m_Host);
+    ASSERT_TRUE(room.LoadMapFile("maps/room.kmap") && town.NewMap("maps/town.kmap"));
+    CMapPrefab& prefab = Place(town, "maps/room.kmap");
+    town.Activate();
+    Do([&] {
+        CMapNode* copied = &prefab;
+        town.CloneObjects({&copied, 1});
+    });
+    Do([&] { ASSERT_TRUE(prefab.AddChild(town.CreateNode<CMapNode>("chair"))); });
+    for (const bool isUndo : {true, true, false, false}) isUndo ? g_pDataModel->Undo() : g_pDataModel->Redo();
+    ASSERT_TRUE(town.SaveMapFile());
+    EXPECT_FALSE(room.HasUnsavedChanges());
+    EXPECT_TRUE(room.GetWorld()->FindNodeByName("chair"));
+    EXPECT_TRUE(m_Messages.empty()) << m_Messages[0];
+}
+
 TEST_F(NewestMapsTest, WhatWasPutIntoAPrefabComesBackAlsoOutOfANewerMap) {
     CMapDoc town(0, &m_Host), other(0, &m_Host);
     ASSERT_TRUE(town.NewMap("maps/town.kmap") && other.NewMap("maps/other_town.kmap"));
