@@ -115,10 +115,9 @@ static void TakeNewestMapsIn(const CMapWorld& world, std::unordered_set<std::str
         const IMapFileReference* holder = inner ? inner->GetHolder() : nullptr;
         const char* path = holder ? g_pMapFileManager->GetFilePath(*holder) : nullptr;
         if (!path || !known.insert(path).second) continue;
-        if (g_pMapFileManager->IsOutdated(*holder))
-            g_pMapFileManager->UpdateReferences(*holder); // with the newest maps in it
-        else
-            TakeNewestMapsIn(*inner, known);
+        const bool isOutdated = g_pMapFileManager->IsOutdated(*holder);
+        g_pMapFileManager->UpdateReferences(*holder);     // other prefabs may be behind where this one isn't
+        if (!isOutdated) TakeNewestMapsIn(*inner, known); // else the newest ones came with it
     }
 }
 

@@ -76,6 +76,16 @@ TEST_F(NewestMapsTest, ClosedPrefabsShowWhatOtherProgramsHaveWrittenWhenTheirDoc
     }
 }
 
+TEST_F(NewestMapsTest, AllPrefabsOfAMapAreUpToDateWhenTheirDocumentIsTurnedTo) {
+    CMapDoc town(0, &m_Host);
+    ASSERT_TRUE(town.NewMap("maps/town.kmap"));
+    CMapPrefab *first = &Place(town, "maps/room.kmap"), *second = &Place(town, "maps/room.kmap");
+    town.GetEditScopes().SetScopes({first});
+    Do([&] { town.GetActiveWorld()->FindNodeByName("lamp")->SetOrigin({3, 0, 0}); });
+    town.Activate();
+    EXPECT_EQ(LampAt(*second), 3);
+}
+
 TEST_F(NewestMapsTest, WhatIsOpenStaysOpenInTheNewerMapAroundIt) {
     CMapDoc town(0, &m_Host), hall(0, &m_Host);
     ASSERT_TRUE(town.NewMap("maps/town.kmap") && hall.LoadMapFile("maps/hall.kmap"));
