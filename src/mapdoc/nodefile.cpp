@@ -9,10 +9,9 @@
 #include "mapdoc/kv3elements.h"
 #include "mapdoc/memberattributes.h"
 #include "mapdoc/nodetypes.h"
+#include "mapdoc/ownelements.h"
 #include "morv0/logging.h"
 #include "schemalib/values.h"
-
-#include <unordered_set>
 
 static constexpr const char* kNodeData = "nodeData";
 
@@ -97,13 +96,7 @@ void CMapNode::SaveKV3(CKV3TransferSaveContext& context) const {
 // --- Reading --------------------------------------------------------------------------------------------
 
 void CMapNode::PostLoadFromFile() {
-    // A node stands where it was found first.
-    std::vector<DmElementHandle_t> children;
-    std::unordered_set<DmElementHandle_t> seen;
-    for (const DmElementHandle_t handle : m_Children.Get()) {
-        const auto* child = g_pDataModel->GetElement<CMapNode>(handle);
-        if (!child || (child->m_pParent == this && seen.insert(handle).second)) children.push_back(handle);
-    }
+    const std::vector<DmElementHandle_t> children = FindOwnChildren(*this);
     if (int(children.size()) != m_Children.Count()) SetWrittenChildren(children);
 
     m_bLoading = true;

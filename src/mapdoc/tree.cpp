@@ -1,14 +1,17 @@
 // Parents and children. Who is whose child is said by the attribute "children" alone, which files and undo change, too.
 
+#include "mapdoc/afterundo.h"
 #include "mapdoc/dirtyplaces.h"
 #include "mapdoc/draggednodes.h"
 #include "mapdoc/instances/instance.h"
 #include "mapdoc/instances/putnodes.h"
 #include "mapdoc/instances/storedplaces.h"
+#include "mapdoc/ownelements.h"
 #include "mapdoc/savedselection.h"
 #include "morv0/logging.h"
 
 #include <set>
+#include <unordered_set>
 
 // --- Looking around -------------------------------------------------------------------------------------
 
@@ -208,8 +211,24 @@ void CMapNode::RenameNode(const char* name) {
 
 // --- What follows from them -----------------------------------------------------------------------------
 
+std::vector<DmElementHandle_t> FindOwnChildren(const CMapNode& node) {
+    std::vector<DmElementHandle_t> children;
+    std::unordered_set<DmElementHandle_t> seen;
+    for (const DmElementHandle_t handle : node.m_Children.Get()) {
+        const auto* child = g_pDataModel->GetElement<CMapNode>(handle);
+        if (!child || (child->GetParent() == &node && seen.insert(handle).second)) children.push_back(handle);
+    }
+    return children;
+}
+
 void CMapNode::OnAttributeArrayElementAdded(CDmAttribute* attribute, int first, int last) {
     if (m_bLoading || attribute != m_Children.GetAttribute()) return;
+    // Steps of two maps may both have put a node here, and others may have moved it on since.
+    CallAfterUndo(*this, [](CDmElement& element) {
+        auto& node = static_cast<CMapNode&>(element);
+        const std::vector<DmElementHandle_t> children = FindOwnChildren(node);
+        if (int(children.size()) != node.m_Children.Count()) node.SetWrittenChildren(children);
+    });
     for (int i = first; i <= last; ++i)
         if (CMapNode* child = m_Children.GetElement(i))
             g_pDataModel->IsUnserializing() ? LinkRead(child) : Attach(child);
