@@ -70,23 +70,50 @@ void Follow(PutNode_t& put) {
     if (!prefab || !prefab->GetTargetRoot() || !parent || !parent->GetMapDoc()) return;
     ForgetStandIn(put.first, *parent);
     auto* node = g_pDataModel->GetElement<CMapNode>(put.node);
-    if (node && !node->GetMapDoc()) node = nullptr;
+    const bool isNowhere = node && !node->GetMapDoc(); // the step leads to a map that was there before this one
     const bool isOutside = node && node->GetOwningWorld() == parent->GetOwningWorld();
-    if (node && isOutside != put.isInside) return; // the step itself has moved it
+    if (node && !isNowhere && isOutside != put.isInside) return; // the step itself has moved it
     g_pMapFileManager->UpdateReferences(*prefab->GetTargetRoot()->GetHolder());
     CMapRootElement& map = *prefab->GetTargetRoot();
     CMapNode* inside = map.m_World->FindNodeByReferenceID(put.id);
     if (put.isInside ? inside || !node : !inside) return;
-    if (put.isInside) {
+    if (isNowhere && put.isInside) { // it stays there for undo
+        const CUtlVector<CMapNode*> copies = prefab->GetMapDoc()->CloneObjects({&node, 1}, map.m_World);
+        if (!copies.empty()) put.id = copies[0]->m_nReferenceID;
+    } else if (put.isInside) {
         prefab->AddChild(node);
     } else {
         MoveOut(*inside, *parent, *prefab);
         put.node = inside->GetHandle();
         const bool isNamed = parent->m_Children.Find(put.first) >= 0;
         GetStandIns().push_back({put.first, isNamed ? put.parent : DmElementHandle_t(), CDmStrongRef(put.node)});
+        if (!isNamed) parent->RemoveChild(inside); // the same step has made it
     }
     map.MarkDocumentModified();
     g_pMapFileManager->PushReferenceChanges(*map.GetHolder());
+}
+
+// The step has taken the node out of a tree that nobody shows any more, since that of its prefab is another one now.
+void RemoveWhatIsLeft(const PutNode_t& put) {
+    const auto* prefab = g_pDataModel->GetElement<CMapPrefab>(put.prefab);
+    const auto *node = g_pDataModel->GetElement<CMapNode>(put.node),
+               *parent = g_pDataModel->GetElement<CMapNode>(put.parent);
+    CMapRootElement* map = prefab ? prefab->GetTargetRoot() : nullptr;
+    if (put.isInside || !map || !node || !node->GetMapDoc() || !parent ||
+        node->GetOwningWorld() != parent->GetOwningWorld())
+        return;
+    CMapNode* left = map->m_World->FindNodeByReferenceID(put.id);
+    if (!left) return;
+    left->GetParent()->RemoveChild(left);
+    map->MarkDocumentModified();
+    g_pMapFileManager->PushReferenceChanges(*map->GetHolder());
+}
+
+void FollowAll(CDmElement&) {
+    for (const PutNodePtr& moved : std::vector(GetMoved())) Follow(*moved);
+}
+void RemoveAllThatIsLeft(CDmElement&) {
+    for (const PutNodePtr& moved : std::exchange(GetMoved(), {})) RemoveWhatIsLeft(*moved);
 }
 
 } // namespace
@@ -98,10 +125,10 @@ void RecordPutNode(CMapPrefab& prefab, const CMapNode& parent, const CMapNode& n
     g_pDataModel->AddUndoElement(std::make_unique<CUndoExchange>("CUndoPutNode", [put] {
         put->isInside = !put->isInside;
         GetMoved().push_back(put);
-        if (const CDmElement* shown = g_pDataModel->GetElement(put->prefab))
-            CallAfterUndo(*shown, [](CDmElement&) {
-                for (const PutNodePtr& moved : std::exchange(GetMoved(), {})) Follow(*moved);
-            });
+        const CDmElement* shown = g_pDataModel->GetElement(put->prefab);
+        if (!shown) return;
+        CallAfterUndo(*shown, &FollowAll);
+        CallAfterUndo(*shown, &RemoveAllThatIsLeft, true);
     }));
 }
 
