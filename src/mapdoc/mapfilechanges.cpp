@@ -5,6 +5,7 @@
 #include "mapdoc/mapdoc.h"
 #include "mapdoc/mapfile.h"
 #include "mapdoc/maptrees.h"
+#include "mapdoc/openmaps.h"
 #include "mapdoc/usermessages.h"
 #include "morv0/logging.h"
 
@@ -278,13 +279,33 @@ bool CMapFileManager::SaveMapFile(IMapFileReference& reference, MapEncoding enco
     return true;
 }
 
+// Another program may have moved maps and changed this one accordingly. "": all that it shows are on disk, or are saved
+// together with it.
+static std::string TellMissingMaps(CMapRootElement& root) {
+    CMapResourceRegistrationTable table;
+    ProcessMapResources(root, table);
+    const std::vector<CMapFileManager::Unsaved_t> unsaved = g_pMapFileManager->GetUnsavedMaps();
+    std::string names;
+    for (const CMapResourceRegistrationTable::Resource& shown : table.GetResources()) {
+        const char* name = shown.name.Get();
+        if (!shown.name.HasResourceType(ResourceType("kmap")) || g_pFullFileSystem->FileExists(name, "CONTENT"))
+            continue;
+        const std::string path = FullContentPath(name);
+        if (std::ranges::none_of(unsaved, [&](const auto& map) { return !K_stricmp_fast(map.path, path); }))
+            names += (names.empty() ? "" : ", ") + std::string(name);
+    }
+    return names.empty() ? "" : " It would show " + names + " then, which isn't on disk any more.";
+}
+
 // The file may have what the tree lacks: another program's version, or edits that others have saved.
 bool CMapFileManager::MayReplaceFile(MapFile& file, Holder& holder) {
     const int64_t time = g_pFullFileSystem->GetFileTime(file.path.c_str());
     if (!time || std::exchange(holder.fileTime, time) == time) return true;
     file.encoding = FindEncoding(file.path).value_or(file.encoding);
-    TellUser(file.path + " was changed elsewhere since it was read here, and isn't saved. Saving it once more replaces "
-                         "those changes.",
+    TellUser(file.path +
+                 " was changed elsewhere since it was read here, and isn't saved. Saving it once more replaces "
+                 "those changes." +
+                 TellMissingMaps(*holder.root),
              MAPMESSAGE_REFUSED);
     return false;
 }

@@ -226,6 +226,19 @@ TEST_F(NewestMapsTest, AMovedFileCanBeOpenedInPlaceOfWhatItWas) {
     }
 }
 
+// The other version shows the room where it is now.
+TEST_F(NewestMapsTest, TheUserKnowsWhichMapsWillBeMissingInWhatHeSaves) {
+    CMapDoc hall(0, &m_Host);
+    ASSERT_TRUE(hall.LoadMapFile("maps/hall.kmap"));
+    Do([&] { hall.CreateNode<CMapNode>("chair"); });
+    std::filesystem::rename(m_Workspace.NativePath(kMaps[0]),
+                            m_Workspace.NativePath("content/village/maps/kitchen.kmap"));
+    m_Workspace.Write(kMaps[1], m_Workspace.Read("content/village/maps/other.kmap"));
+    EXPECT_FALSE(hall.SaveMapFile());
+    ASSERT_EQ(m_Messages.size(), 1u);
+    EXPECT_NE(m_Messages[0].find("maps/room.kmap"), std::string::npos) << m_Messages[0];
+}
+
 TEST_F(NewestMapsTest, AnOpenMapCanBeSavedOverADamagedFile) {
     CMapDoc room(0, &m_Host);
     ASSERT_TRUE(room.LoadMapFile("maps/room.kmap"));
