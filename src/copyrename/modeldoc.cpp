@@ -138,6 +138,7 @@ public:
                    FixupKV3File(visit, kTexts, g_KV3Format_ModelDoc, [&](KeyValues3& root) {
                        MaterialRemapSet defaultRemaps = ListDefaultRemaps(root);
                        defaultRemaps.Add(m_Materials.defaultRemap); // with those of prefabs
+                       NameFilesInSkins(visit, root, defaultRemaps, m_Materials.materials);
                        ReplaceRenamedMaterials(visit, root, defaultRemaps);
                        if (IsMaterialOrModel()) NameFileMeshMaterials(visit, root, m_Materials.materials);
                        VisitReferences(root, false, defaultRemaps, [&](const Reference& reference) {

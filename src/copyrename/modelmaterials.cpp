@@ -391,6 +391,43 @@ void RepeatRemaps(KeyValues3& node, const std::vector<RenamedMaterial>& renamed)
 
 } // namespace
 
+static void RemoveRemap(KeyValues3& group, const std::string& from) {
+    KeyValues3* remaps = group.FindMember("remaps");
+    for (int i = remaps ? remaps->GetArrayElementCount() : 0; i-- > 0;)
+        if (IsSameAssetName(GetReplacedName(*remaps->GetArrayElement(i)), from)) remaps->ArrayRemoveElements(i, 1);
+}
+
+void NameFilesInSkins(CReferenceVisitor& visit, KeyValues3& document, const MaterialRemapSet& defaultRemaps,
+                      const CUtlVector<MeshMaterial_t>& materials) {
+    KeyValues3* root = document.FindMember("rootNode");
+    if (!root) return;
+    std::vector<std::string> newNames, newNamesOfSkin; // of files that the model shows, and that the skin replaces
+    const auto add = [&](std::vector<std::string>& names, const std::string& file) {
+        if (const CopyRenameFileEntry_t* move = visit.FindMovedFile(file)) names.push_back(move->destinationName);
+    };
+    const auto contains = [](const std::vector<std::string>& names, const std::string& name) {
+        return std::ranges::any_of(names, [&](const std::string& other) { return IsSameAssetName(other, name); });
+    };
+    for (const MeshMaterial_t& material : materials) add(newNames, material.file);
+    for (const auto& [name, file] : defaultRemaps.pairs) add(newNames, file);
+    EditNodesBelow(*root, [&](KeyValues3& skin) {
+        if (!IsClass(skin, {"MaterialGroup"})) return;
+        MaterialRemapSet known;
+        AddRemaps(skin, known);
+        newNamesOfSkin.clear();
+        for (const auto& [from, to] : known.pairs) add(newNamesOfSkin, from);
+        for (const auto& [name, file] : defaultRemaps.pairs) {
+            const std::string* to = known.Map(name);
+            const bool isTaken = contains(newNamesOfSkin, name) || (to && contains(newNames, name));
+            if (!isTaken || IsSameAssetName(name, file)) continue;
+            AddRemap(skin, file, to ? *to : file, false);
+            RemoveRemap(skin, name);
+        }
+        for (const MeshMaterial_t& material : materials) // which move at the same time
+            if (contains(newNamesOfSkin, material.file)) AddRemap(skin, material.file, material.file, false);
+    });
+}
+
 void ReplaceRenamedMaterials(CReferenceVisitor& visit, KeyValues3& document, const MaterialRemapSet& defaultRemaps) {
     KeyValues3* root = document.FindMember("rootNode");
     if (!root) return;

@@ -63,6 +63,11 @@ void VisitPrefabs(const CCopyRename_HandlerMap& handlers, const CUtlVector<Model
 // model its prefabs.
 void ListFileMeshMaterials(CCopyRename_Base& model, const KeyValues3& document, ModelMaterials_t& out);
 
+// A moved material may take the name by which meshes know another one, since the document shows that one in its place.
+// Skins that replaced the other by this name do so by its file from now on.
+void NameFilesInSkins(CReferenceVisitor& visit, KeyValues3& document, const MaterialRemapSet& defaultRemaps,
+                      const CUtlVector<MeshMaterial_t>& materials);
+
 // Some meshes name moved materials anew: the document does for its own, and so does a scene that a model has as a break
 // piece. What the document puts in the place of these materials by their names then holds for the new names, too.
 void ReplaceRenamedMaterials(CReferenceVisitor& visit, KeyValues3& document, const MaterialRemapSet& defaultRemaps);

@@ -200,6 +200,20 @@ Moves MoveSome(const TestWorkspace& workspace, std::vector<std::string>& files, 
     return moves;
 }
 
+void Apply(const TestWorkspace& workspace, const Moves& moves) {
+    CCopyRename_LoadContext context("a.kmdl"), copies("");
+    while (!context.IsLoadingDone()) context.ProcessLoadingMainThread();
+    context.FinishLoading();
+    copies.CloneHandler(*context.GetRootHandler());
+    std::vector<std::pair<const char*, const char*>> moved;
+    for (const auto& [from, to] : moves) moved.emplace_back(from.c_str(), to.c_str());
+    const CopyRenameRequest_t request = MoveFiles(copies, moved);
+    for (const auto& [from, to] : moves)
+        std::filesystem::rename(workspace.NativePath("content/village/" + from),
+                                workspace.NativePath("content/village/" + to));
+    EXPECT_TRUE(RewriteReferences(copies, "a.kmdl", request).success);
+}
+
 TEST_F(Materials, StayOnTheModelWhenFilesMove) {
     constexpr int kModels = 100;
     for (int seed = 0; seed < kModels; ++seed) {
@@ -220,21 +234,38 @@ TEST_F(Materials, StayOnTheModelWhenFilesMove) {
             const std::string before = workspace.Read("content/village/a.kmdl");
             const std::vector<std::string> look = DescribeLook(workspace, moves);
 
-            CCopyRename_LoadContext context("a.kmdl"), copies("");
-            while (!context.IsLoadingDone()) context.ProcessLoadingMainThread();
-            context.FinishLoading();
-            copies.CloneHandler(*context.GetRootHandler());
-            std::vector<std::pair<const char*, const char*>> moved;
-            for (const auto& [from, to] : moves) moved.emplace_back(from.c_str(), to.c_str());
-            const CopyRenameRequest_t request = MoveFiles(copies, moved);
-            for (const auto& [from, to] : moves)
-                std::filesystem::rename(workspace.NativePath("content/village/" + from),
-                                        workspace.NativePath("content/village/" + to));
-            EXPECT_TRUE(RewriteReferences(copies, "a.kmdl", request).success);
+            Apply(workspace, moves);
             // Parts with the same materials may have become one.
             EXPECT_EQ(ToSet(DescribeLook(workspace)), ToSet(look))
                 << seed << ": " << moves[0].first << before << workspace.Read("content/village/a.kmdl");
         }
+    }
+}
+
+TEST_F(Materials, SkinsReplaceWhatTheyDidWhenAnotherMaterialTakesAnOldName) {
+    const std::vector<Moves> oneByOne{{{"dark.kmat", "old/dark.kmat"}}, {{"light.kmat", "dark.kmat"}}},
+        atOnce{{{"dark.kmat", "old/dark.kmat"}, {"light.kmat", "dark.kmat"}}};
+    for (const auto& [replaced, steps] : {std::pair<std::string, std::vector<Moves>>("light", oneByOne),
+                                          {"light", atOnce},
+                                          {"dark", oneByOne},
+                                          {"dark", atOnce}}) {
+        SCOPED_TRACE(replaced);
+        TestWorkspace workspace{{"content/village/a.kmdl", ModelText(R"(
+            { _class = "RenderMeshList" children = [ { _class = "RenderMeshFile" filename = "a.smd" } ] },
+            { _class = "MaterialGroupList" children = [ { _class = "MaterialGroup" name = "red" remaps = [
+                { from = ")" + replaced + R"(.kmat" to = "red.kmat" } ] } ] })")},
+                                {"content/village/a.smd", ModelMaker::MakeSmd({"light", "dark"})},
+                                {"content/village/old/keep.txt", ""}};
+        for (const char* file : {"light", "dark", "red"})
+            workspace.Write(std::string("content/village/") + file + ".kmat", "{}");
+        for (const Moves& moves : steps) {
+            workspace.Reopen();
+            Apply(workspace, moves);
+        }
+        const bool isLight = replaced == "light";
+        EXPECT_THAT(DescribeLook(workspace),
+                    ElementsAre(isLight ? "dark.kmat red.kmat " : "dark.kmat dark.kmat ",
+                                isLight ? "old/dark.kmat old/dark.kmat " : "old/dark.kmat red.kmat "));
     }
 }
 
