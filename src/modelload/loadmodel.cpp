@@ -83,7 +83,8 @@ void CheckPlaces(const CModelDoc& document, const CBoneList& bones, CModelDocErr
             attribute->AsValue()->GetValueAsString(node->GetPath(), &name);
             if (name.empty()) continue;
             if (kind == EDIT_BONE && bones.FindBone(name) < 0) WarnOfMissing(errors, "bone", name.c_str(), *node);
-            if (kind == EDIT_ATTACHMENT && !FindAttachment(&document, name.c_str()))
+            const bool isBone = node->IsA("ConfigAttachedModel") && bones.FindBone(name) >= 0; // which will do there
+            if (kind == EDIT_ATTACHMENT && !isBone && !FindAttachment(&document, name.c_str()))
                 WarnOfMissing(errors, "attachment", name.c_str(), *node);
         }
     }

@@ -286,6 +286,12 @@ TEST_F(LoadModelTest, WhatTheModelRefersToInVainIsNamed) {
         {R"({ _class = "AnimConstraintPoint" children = [
             { _class = "AnimConstraintAttachmentInput" parent_attachment = "grip" } ] })",
          "attachment \"grip\" for AnimConstraintAttachmentInput"},
+        {R"({ _class = "SpawnConfig" children = [ { _class = "ConfigAttachedModel" attachment_type = "attach"
+            attach_point = "arm" } ] })",
+         ""},
+        {R"({ _class = "SpawnConfig" children = [ { _class = "ConfigAttachedModel" attachment_type = "attach"
+            attach_point = "hand" } ] })",
+         "attachment \"hand\" for ConfigAttachedModel"},
         {R"({ _class = "DefaultMaterialGroup" remaps = [
             { from = "materials/wood.kmat" to = "materials/oak.kmat" } ] })",
          "material \"materials/oak.kmat\" for RenderMesh \"body\""},
