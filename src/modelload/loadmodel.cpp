@@ -5,10 +5,12 @@
 #include "meshprocessing/skinning.h"
 #include "modeldata/modelassembly.h"
 #include "modeldoc/animation/derivedanimations.h"
+#include "modeldoc/animation/morphs.h"
 #include "modeldoc/gamedata/attachments.h"
 #include "modeldoc/gamedata/configurations.h"
 #include "modeldoc/lists.h"
 #include "modeldoc/meshnodes/meshfiles.h"
+#include "modeldoc/meshnodes/modelmodifiers.h"
 #include "modeldoc/meshnodes/skeletons.h"
 #include "modeldoc/namedmeshes.h"
 #include "modelload/cloth.h"
@@ -88,6 +90,11 @@ void CheckPlaces(const CModelDoc& document, const CBoneList& bones, CModelDocErr
                 WarnOfMissing(errors, "attachment", name.c_str(), *node);
         }
     }
+}
+
+bool IgnoresMorphs(const CModelDocNode& mesh) {
+    const auto settings = mesh.GetChildrenOfType<CModelDocMorphParams>(ModelDocDepth::Folders, FIND_ENABLED);
+    return std::ranges::any_of(settings, &CModelDocMorphParams::m_bDisableMorph);
 }
 
 // The bones that move vertices of the mesh, with those above them.
@@ -203,6 +210,7 @@ bool FillModel(const CModelDoc& document, const char* path, CompleteModel& loade
         for (const CPolygonMeshData* source : node.m_Meshes) {
             const auto mesh = std::make_shared<CPolygonMeshData>(*source);
             TransformPolygonMeshData(*mesh, place);
+            if (IgnoresMorphs(*node.m_pNode)) RemoveMorphs(*mesh);
             CheckBones(*node.m_pNode, *mesh, bones, errors);
             build.m_Meshes.push_back({MakeRenderMesh(node, *mesh, bones, materials)});
             loaded.m_Meshes.push_back(mesh);

@@ -45,13 +45,13 @@ void CModelDocModelModifier_CopyMeshSkinning::Apply(CModelDoc& document, CModelD
 void CModelDocModelModifier_DisableMorph::Apply(CModelDoc& document, CModelDocErrorList&) const {
     for (const char* list : {"MorphControlList", "MorphRuleList"})
         if (CModelDocNode* node = document.FindSingletonNode(list)) node->SetDisabled(true);
-    for (CModelDocMesh* node : document.GetRootNode()->GetChildrenOfType<CModelDocMesh>(ModelDocDepth::All)) {
-        if (!node->GetMeshData()->HasMorphs()) continue;
-        CPolygonMeshData& mesh = *node->GetMeshDataForModify();
-        for (CMeshMorphList* morphs :
-             {&mesh.m_Vertices.m_Morphs, &mesh.m_FaceVertices.m_Morphs, &mesh.m_Faces.m_Morphs})
-            morphs->Purge();
-    }
+    for (CModelDocMesh* node : document.GetRootNode()->GetChildrenOfType<CModelDocMesh>(ModelDocDepth::All))
+        if (node->GetMeshData()->HasMorphs()) RemoveMorphs(*node->GetMeshDataForModify());
+}
+
+void RemoveMorphs(CPolygonMeshData& mesh) {
+    for (CMeshMorphList* morphs : {&mesh.m_Vertices.m_Morphs, &mesh.m_FaceVertices.m_Morphs, &mesh.m_Faces.m_Morphs})
+        morphs->Purge();
 }
 
 void CModelDocModelModifier_RenameBone::Apply(CModelDoc& document, CModelDocErrorList& errors) const {

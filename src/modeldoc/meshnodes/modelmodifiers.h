@@ -101,3 +101,5 @@ public:
 };
 
 #undef MODEL_MODIFIER_APPLY
+
+void RemoveMorphs(CPolygonMeshData& mesh);

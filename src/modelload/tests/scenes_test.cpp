@@ -307,6 +307,10 @@ TEST_F(ScenesTest, LipsThatTouchOpenWithTheirMorph) {
             EXPECT_LT((move - c.up * (side > 0 ? 2 : -3)).Length(), 0.001f) << side;
         }
     }
+    const auto still = LoadTestModel(R"({ _class = "RenderMeshFile" filename = "models/mouth.fbx" children = [
+        { _class = "MorphParams" disable_morph = true } ] })");
+    ASSERT_TRUE(still);
+    EXPECT_FALSE(still->m_Meshes[0]->HasMorphs());
 }
 
 TEST_F(ScenesTest, ModifiersFindBonesWithoutWeights) {
