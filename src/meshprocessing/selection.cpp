@@ -69,15 +69,20 @@ CUtlVector<FaceHandle_t> GrowFaceSelectionByTexcoords(const CPolygonMeshData& me
     if (texcoordStream < 0) return {};
     CUtlOrderedSet<FaceHandle_t> grown;
     for (FaceHandle_t face : faces) grown.Add(face);
-    const auto getTexcoord = [&](FaceHandle_t face, VertexHandle_t vertex) {
-        return mesh.m_FaceVertices.GetValue<Vector2D>(texcoordStream, mesh.FindFaceVertex(face, vertex));
+    const std::unordered_set<FaceHandle_t> selected(faces.begin(), faces.end());
+    auto texcoord = [&](HalfEdgeHandle_t corner) {
+        return mesh.m_FaceVertices.GetValue<Vector2D>(texcoordStream, corner);
     };
-    for (FaceHandle_t face : faces)
-        for (EdgeHandle_t edge : mesh.GetEdgesOfFace(face)) {
-            const VertexHandle_t a = mesh.GetEdgeVertexA(edge), b = mesh.GetEdgeVertexB(edge);
-            for (FaceHandle_t other : mesh.GetFacesOfEdge(edge))
-                if (getTexcoord(face, a) == getTexcoord(other, a) && getTexcoord(face, b) == getTexcoord(other, b))
-                    grown.Add(other);
-        }
+    for (VertexHandle_t vertex : CollectVerticesOfFaces(mesh, faces)) {
+        CUtlVector<HalfEdgeHandle_t> others = mesh.GetOutgoingHalfEdges(vertex);
+        CUtlVector<Vector2D> selectedTexcoords;
+        std::erase_if(others, [&](HalfEdgeHandle_t corner) {
+            const bool isSelected = selected.contains(mesh.GetHalfEdgeFace(corner));
+            if (isSelected) selectedTexcoords.push_back(texcoord(corner));
+            return isSelected;
+        });
+        for (HalfEdgeHandle_t corner : others)
+            if (selectedTexcoords.HasElement(texcoord(corner))) grown.Add(mesh.GetHalfEdgeFace(corner));
+    }
     return CUtlVector<FaceHandle_t>(grown.begin(), grown.end());
 }

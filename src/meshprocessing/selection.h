@@ -24,7 +24,7 @@ CUtlVector<VertexHandle_t> InvertVertexSelection(const CPolygonMeshData& mesh,
 CUtlVector<EdgeHandle_t> InvertEdgeSelection(const CPolygonMeshData& mesh, std::span<const EdgeHandle_t> edges);
 CUtlVector<FaceHandle_t> InvertFaceSelection(const CPolygonMeshData& mesh, std::span<const FaceHandle_t> faces);
 
-// Adds the faces that share an edge with the selection and exactly its texture coordinates there. Repeat it until
+// Adds the faces that touch the selection at a vertex where they have exactly its texture coordinate. Repeat it until
 // nothing is added to find the whole piece of the texture. Empty when there is no such stream.
 CUtlVector<FaceHandle_t> GrowFaceSelectionByTexcoords(const CPolygonMeshData& mesh, std::span<const FaceHandle_t> faces,
                                                       int texcoordStream);

@@ -44,7 +44,20 @@ struct Chart {
     float density = 0; // how much texture there is for each unit of the model
 };
 
-// Cuts faces that hang together in the texture where they come to lie over one another, as mirrored halves do.
+bool IsMirrored(const CPolygonMeshData& mesh, int stream, FaceHandle_t face) {
+    const CUtlVector<HalfEdgeHandle_t> corners = mesh.GetFaceVertices(face);
+    float area = 0;
+    Vector2D from = mesh.m_FaceVertices.GetValue<Vector2D>(stream, corners.back());
+    for (const HalfEdgeHandle_t corner : corners) {
+        const Vector2D to = mesh.m_FaceVertices.GetValue<Vector2D>(stream, corner);
+        area += from.x * to.y - from.y * to.x;
+        from = to;
+    }
+    return area < 0;
+}
+
+// Cuts faces that hang together in the texture where they come to lie over one another: mirrored halves where they
+// meet, all others wherever it happens.
 std::vector<CUtlVector<FaceHandle_t>> SeparateOverlaps(const CPolygonMeshData& mesh, int stream,
                                                        const CUtlVector<FaceHandle_t>& island) {
     std::unordered_map<FaceHandle_t, std::vector<FaceHandle_t>> overlaps;
@@ -61,7 +74,9 @@ std::vector<CUtlVector<FaceHandle_t>> SeparateOverlaps(const CPolygonMeshData& m
 
     std::vector<CUtlVector<FaceHandle_t>> parts;
     std::unordered_map<FaceHandle_t, size_t> partOf;
+    bool isMirrored = false; // the part that is being made
     const auto join = [&](FaceHandle_t face) {
+        if (IsMirrored(mesh, stream, face) != isMirrored) return false;
         const auto isInPart = [&](FaceHandle_t other) {
             const auto found = partOf.find(other);
             return found != partOf.end() && found->second == parts.size();
@@ -71,6 +86,7 @@ std::vector<CUtlVector<FaceHandle_t>> SeparateOverlaps(const CPolygonMeshData& m
         return partOf.try_emplace(face, parts.size()).second;
     };
     for (const FaceHandle_t first : island) {
+        isMirrored = IsMirrored(mesh, stream, first);
         if (!join(first)) continue;
         CUtlVector<FaceHandle_t> part{first};
         GrowInRings(part, INT64_MAX, [&](auto ring) {
