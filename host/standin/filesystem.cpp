@@ -33,7 +33,7 @@ constexpr size_t kLongestPath = 259;
 class FileSystem final : public IFileSystem {
 public:
     explicit FileSystem(StandInHost& host)
-        : m_Folder(host.GetOptions().namesFolder ? host.GetWorkspace().folder : ""), m_Journal(host.GetJournal()) {
+        : m_bNamesFolder(host.GetOptions().namesFolder), m_Journal(host.GetJournal()) {
         auto& paths = m_SearchPaths;
         paths["CONTENTROOT"] = {"c:/content/"};
         paths["GAMEROOT"] = {"c:/game/"};
@@ -240,8 +240,8 @@ public:
     }
 
     bool GetWorkspaceFolder(CBufferString* out) override {
-        out->Set(m_Folder);
-        return !m_Folder.empty();
+        out->Set(m_bNamesFolder ? ToNativePath("c:/") : "");
+        return !out->empty();
     }
     void NotifyLoadFailed(bool missing, const char* path) override {
         Warning(missing ? "The file %s is missing\n" : "The file %s can't be used as it is\n", path);
@@ -305,7 +305,7 @@ private:
         return done;
     }
 
-    const std::string m_Folder;
+    const bool m_bNamesFolder;
     Journal& m_Journal;
     std::map<std::string, std::vector<std::string>, NoCaseLess> m_SearchPaths; // by id
     std::vector<std::string> m_AllFolders;                                     // for no id

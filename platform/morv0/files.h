@@ -13,8 +13,8 @@
 #include <string_view>
 #include <vector>
 
-// Where c:/ is, or "" when there is no workspace: its paths then name nothing. To be called while no other thread uses
-// files.
+// Where c:/ is, or "" when there is no workspace: its paths then name nothing. For one thread; what others begin with a
+// file meanwhile may still mean the old folder.
 void SetWorkspaceFolder(std::string_view nativePath);
 // Tools that we start learn the folder from this entry of their environment, "SHIFTWELL_WORKSPACE=/home/ann/castle".
 std::string GetWorkspaceVariable();

@@ -4,7 +4,9 @@
 #include "morv0/foldernames.h"
 #include "morv0/text.h"
 
+#include <atomic>
 #include <cstdlib>
+#include <deque>
 #include <filesystem>
 #include <span>
 #include <unistd.h>
@@ -28,13 +30,21 @@ struct Workspace {
     }
 };
 
-Workspace& TheWorkspace() {
-    static Workspace& workspace = *new Workspace([] {
+// All that were set, the newest last: another thread may still be reading an older one.
+std::deque<Workspace>& AllWorkspaces() {
+    static auto& all = *new std::deque<Workspace>;
+    return all;
+}
+
+std::atomic<const Workspace*>& CurrentWorkspace() {
+    static std::atomic<const Workspace*> current = &AllWorkspaces().emplace_back([] {
         const char* inherited = std::getenv(kWorkspaceVariable);
         return inherited ? inherited : "";
     }());
-    return workspace;
+    return current;
 }
+
+const Workspace& TheWorkspace() { return *CurrentWorkspace(); }
 
 // The parts between the separators, without "." and "..". Nothing when ".." leads out.
 std::optional<std::vector<std::string_view>> SplitPath(std::string_view path) {
@@ -86,7 +96,10 @@ std::optional<std::string> Below(const std::string& path, const std::string& fol
 
 } // namespace
 
-void SetWorkspaceFolder(std::string_view nativePath) { TheWorkspace() = Workspace(nativePath); }
+void SetWorkspaceFolder(std::string_view nativePath) {
+    std::atomic<const Workspace*>& current = CurrentWorkspace(); // which comes first
+    current = &AllWorkspaces().emplace_back(nativePath);
+}
 
 std::string GetWorkspaceVariable() { return std::string(kWorkspaceVariable) + '=' + TheWorkspace().folder; }
 

@@ -89,7 +89,8 @@ public:
     virtual void NotifyLoadFailed(bool missing, const char* path) = 0;
 
     // The folder of this machine that c:/ is, such as "/home/ann/castle". Files can only go to the desktop's trash
-    // where it is known. False when the workspace is no such folder.
+    // where it is known. False when the workspace is no such folder. A host that opens another workspace answers with
+    // that one from then on; windows that are open close, and runs end.
     virtual bool GetWorkspaceFolder(CBufferString* out) = 0;
 
 protected:

@@ -33,10 +33,11 @@ constexpr const char kMany[] =
 // False when the host has left meanwhile, and this cache with it.
 bool Tell(QWidget* parent, const char* title, const QString& text) {
     if (!parent) return true;
+    const UsesHost cache;
     parent->setWindowState((parent->windowState() & ~Qt::WindowMinimized) | Qt::WindowActive);
     parent->activateWindow();
     ShowMessageBox(parent, QMessageBox::Question, title, text);
-    return !IsHostGone();
+    return !cache.IsHostGone();
 }
 
 } // namespace

@@ -2,6 +2,7 @@
 // Message boxes that tests can answer.
 
 #include "copyrename/nestedloop.h"
+#include "iface/globals.h"
 
 #include <functional>
 #include <QMessageBox>
@@ -16,7 +17,8 @@ inline QMessageBox::StandardButton ShowMessageBox(QWidget* parent, QMessageBox::
                                                   QMessageBox::StandardButtons buttons = QMessageBox::Ok,
                                                   QMessageBox::StandardButton defaultButton = QMessageBox::NoButton) {
     if (g_MessageBoxAnswer) return g_MessageBoxAnswer(title, text);
-    if (IsHostGone()) return QMessageBox::NoButton;
+    const auto* user = parent ? dynamic_cast<const UsesHost*>(parent->window()) : nullptr;
+    if (!g_pAssetSystem || (user && user->IsHostGone())) return QMessageBox::NoButton;
     QMessageBox box(icon, title, text, buttons, parent);
     box.setDefaultButton(defaultButton);
     const NestedLoop loop(parent, &box);

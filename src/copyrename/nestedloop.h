@@ -1,19 +1,17 @@
 #pragma once
 // Boxes, menus and progress windows let events through while the code that shows them waits. The host may leave in one
-// of these events. Then the waiting code must come to its end without it:
+// of these events, or open another workspace. Then the waiting code must come to its end without it:
 //
 //     ShowMessageBox(this, …);
-//     if (IsHostGone()) return;
+//     if (IsHostGone()) return; // see UsesHost
 
-#include "iface/globals.h"
+#include "copyrename/hostconnection.h"
 
 #include <algorithm>
 #include <QDialog>
 #include <QEvent>
 #include <QPointer>
 #include <vector>
-
-inline bool IsHostGone() { return !g_pAssetSystem; }
 
 class NestedLoop {
 public:

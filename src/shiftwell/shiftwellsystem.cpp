@@ -2,10 +2,10 @@
 
 #include "animgraph/debug/labelleddebughelper.h"
 #include "copyrename/assetscache.h"
+#include "copyrename/hostconnection.h"
 #include "copyrename/shaderdefaults.h"
 #include "curvelog/log.h"
 #include "formatupdaters/datamodeltier.h"
-#include "iface/filesystem.h"
 #include "iface/globals.h"
 #include "mapdoc/alltypes/alltypes.h"
 #include "mapdoc/editoroptions.h"
@@ -13,7 +13,6 @@
 #include "mapdoc/openmaps.h"
 #include "mathlib/mathlib.h"
 #include "modeldoc/nodetype.h"
-#include "morv0/files.h"
 #include "morv0/logging.h"
 #include "morv0_perproject/interfaces.h"
 #include "morv0_perproject/resourcemanifests.h"
@@ -50,8 +49,41 @@ CUtlString FindWhatIsMissing() {
     return "";
 }
 
+// The next workspace may have files of the same names.
+void ForgetWorkspace() {
+    CloseAllWindows();
+    ForgetAssetsCache();
+    ForgetMovedResources();
+    ForgetModuleManifests();
+    ForgetShaderDefaults();
+    ForgetMapAssetClasses();
+    GetImageCache().Flush();
+}
+
+// Which entities maps can have, and what their keys refer to.
+bool s_bHasGameData = false;
+void LoadGameData() {
+    GetEditorOptions().Init();
+    GetEditorOptions().SetShowGameObjectsOnly(true); // there is no editor whose own objects one would look for
+    s_bHasGameData = true;
+}
+
+// The host may have opened another workspace since the last operation, or its first one.
+void FollowHost() {
+    if (!HasHostChangedWorkspace()) return;
+    OpenHostWorkspace();
+    ForgetWorkspace();
+    if (s_bHasGameData) LoadGameData();
+}
+
+// For the begin of every operation. Answers what is missing.
+CUtlString PrepareOperation() {
+    FollowHost();
+    return FindWhatIsMissing();
+}
+
 bool CanOpenWindows() {
-    CUtlString problem = FindWhatIsMissing();
+    CUtlString problem = PrepareOperation();
     if (problem.empty() && !qobject_cast<QApplication*>(QCoreApplication::instance()))
         problem = "Windows need a QApplication, and the host has none.";
     if (!problem.empty()) Warning("No window was opened. %s\n", problem.c_str());
@@ -61,8 +93,8 @@ bool CanOpenWindows() {
 template <class Dialog> void OpenGraphDialog(const CUtlVector<IAsset*>& assets) {
     if (!CanOpenWindows()) return;
     auto* dialog = new Dialog;
-    dialog->SetAssets(WithoutNulls(assets));
     OpenWindow(dialog);
+    dialog->SetAssets(WithoutNulls(assets)); // which may have something to say
 }
 
 // Opens the window unless there are no assets.
@@ -73,7 +105,7 @@ template <class Dialog> void OpenAssetDialog(const CUtlVector<IAsset*>& handles,
 
 // Whether names and paths can be told. They are empty otherwise.
 bool CanTell(auto*... answers) {
-    if (FindWhatIsMissing().empty()) return true;
+    if (PrepareOperation().empty()) return true;
     (answers->clear(), ...);
     return false;
 }
@@ -83,31 +115,12 @@ void RunBatch(void (*run)(const CopyRenameBatch_t& batch, CopyRenameResult_t& re
               CopyRenameResult_t& result) {
     CBufferString unread;
     CopyRenameResult_t reported{.report = result.report ? result.report : &unread};
-    if (const CUtlString problem = FindWhatIsMissing(); problem.empty())
+    if (const CUtlString problem = PrepareOperation(); problem.empty())
         run(batch, reported);
     else
         FailBatch(reported, problem + " Nothing was changed.");
     result.bSuccess = reported.bSuccess;
     result.nFixedUp = reported.nFixedUp;
-}
-
-// c:/ is the folder of the host's workspace, for what the host's file system doesn't do: the trash, links and tools.
-void FindWorkspaceFolder() {
-    CBufferString folder;
-    if (!g_pFullFileSystem || !g_pFullFileSystem->GetWorkspaceFolder(&folder)) folder.clear();
-    SetWorkspaceFolder(folder);
-}
-
-// The next host may have files of the same names.
-void ForgetWorkspace() {
-    CloseAllWindows();
-    ForgetAssetsCache();
-    ForgetMovedResources();
-    ForgetModuleManifests();
-    ForgetShaderDefaults();
-    ForgetMapAssetClasses();
-    GetImageCache().Flush();
-    SetWorkspaceFolder("");
 }
 
 class CShiftwellSystem final : public IShiftwellSystem {
@@ -116,7 +129,10 @@ public:
 
     bool Connect(CreateInterfaceFn factory) override {
         ConnectInterfaceSingletons({&factory, 1});
-        FindWorkspaceFolder();
+        if (GetConnectDepth() == 1)
+            OpenHostWorkspace();
+        else
+            FollowHost();
         ConnectResourceManifests();
         ConnectDataModelTier(factory);
         g_pDataModel->AddElementClasses(g_MovieObjectClasses);
@@ -127,6 +143,7 @@ public:
     void Disconnect() override {
         if (GetConnectDepth() == 1) {
             ForgetWorkspace();
+            CloseHostWorkspace();
             WithdrawSharedDebugRenderer();
         }
         DisconnectDataModelTier();
@@ -135,7 +152,7 @@ public:
     }
     void* QueryInterface(const char*) override { return nullptr; }
     int Init() override {
-        if (const CUtlString problem = FindWhatIsMissing(); !problem.empty()) {
+        if (const CUtlString problem = PrepareOperation(); !problem.empty()) {
             Warning("Shiftwell can't start. %s\n", problem.c_str());
             return 0;
         }
@@ -144,11 +161,11 @@ public:
         MathLib_Init();
         if (!IsModelDocLibInitialized()) InitModelDocLib(); // a process has one game
         InitMapDocLib(GetAllMapTypes());
-        GetEditorOptions().Init();
-        GetEditorOptions().SetShowGameObjectsOnly(true); // there is no editor whose own objects one would look for
+        LoadGameData();
         return 1;
     }
     void Shutdown() override {
+        s_bHasGameData = false;
         ShutdownDataModelTier();
         ConVar_Unregister();
     }
@@ -165,7 +182,7 @@ public:
     int GetTier() override { return 3; }
     void Reconnect(CreateInterfaceFn factory, const char* versionName) override {
         ReconnectInterfaceSingletons(factory, versionName);
-        FindWorkspaceFolder();
+        FollowHost();
         ConnectResourceManifests();
     }
     bool IsSingleton() override { return true; }

@@ -2,6 +2,7 @@
 // What the delete and the replace window have in common: a reference graph in which the user marks files, and a run
 // that is previewed or carried out.
 
+#include "copyrename/hostconnection.h"
 #include "copyrename/loadcontext.h"
 #include "shiftwell/deletereplace/deletemarks.h"
 #include "shiftwell/deletereplace/handlergraph.h"
@@ -21,7 +22,7 @@ struct AssetGraphTexts_t {
     const char* done;
 };
 
-class CQAssetGraphDialog : public QWidget, public IRemapCallbacks {
+class CQAssetGraphDialog : public QWidget, public UsesHost, public IRemapCallbacks {
     Q_OBJECT
 
 public:

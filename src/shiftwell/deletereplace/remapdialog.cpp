@@ -64,7 +64,7 @@ CQRemapDialog::CQRemapDialog(CCopyRename_Base* handler, TextView current, IRemap
 }
 
 CQRemapDialog::~CQRemapDialog() {
-    if (IsHostGone()) return; // its widgets go with their parent
+    if (HasHostLeft()) return; // its widgets go with their parent
     if (m_pBrowser) g_pAssetBrowserSystem->DestroyAssetBrowser(m_pBrowser);
     if (m_pPreview) g_pAssetPreviewSystem->DestroyAssetPreview(m_pPreview);
 }

@@ -1,6 +1,7 @@
 #pragma once
 // Lets the user pick the asset that takes another one's place in every file that refers to it.
 
+#include "copyrename/hostconnection.h"
 #include "morv0/text.h"
 
 #include <QDialog>
@@ -18,7 +19,7 @@ protected:
     ~IRemapCallbacks() = default;
 };
 
-class CQRemapDialog final : public QDialog {
+class CQRemapDialog final : public QDialog, public UsesHost {
     Q_OBJECT
 
 public:

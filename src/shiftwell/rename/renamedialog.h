@@ -5,6 +5,7 @@
 // What happens to the files is worked out without widgets: moveset.h, renamelist.h, renamecheck.h and renamelook.h. The
 // window loads the files, shows the results and starts the run.
 
+#include "copyrename/hostconnection.h"
 #include "shiftwell/rename/renamecheck.h"
 
 #include <QWidget>
@@ -18,7 +19,7 @@ class QLabel;
 class QLayout;
 class QPushButton;
 
-class CQRenameDialog final : public QWidget {
+class CQRenameDialog final : public QWidget, public UsesHost {
     Q_OBJECT
 
 public:

@@ -90,8 +90,8 @@ bool CAssetRun::ShowProgress(const char* action, const CUtlString& name, int num
 }
 
 bool CAssetRun::ShowProgress(const QString& text, int number) {
-    if (!m_pParent) return true;
     if (IsHostGone()) return false;
+    if (!m_pParent) return true;
     if (!m_pProgress) {
         const int last = m_Request.entries.Count() + 1;
         m_pProgress = std::make_unique<QProgressDialog>(QString(), "Cancel", 0, last, m_pParent);

@@ -16,6 +16,7 @@
 //
 // Copies and moves have their whole run in renamerun.h.
 
+#include "copyrename/hostconnection.h"
 #include "copyrename/request.h"
 
 #include <functional>
@@ -39,7 +40,7 @@ struct AssetRunResult_t {
 // nobody can be asked.
 bool SettlePerforce(CopyRenameSettings_t& settings, QWidget* parent);
 
-class CAssetRun {
+class CAssetRun : UsesHost {
 public:
     // The request must stay. `parent` is the dialog; without one nothing is shown, and only the report tells.
     CAssetRun(AssetRunKind kind, CopyRenameRequest_t& request, QWidget* parent);

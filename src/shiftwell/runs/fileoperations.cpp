@@ -2,6 +2,7 @@
 
 #include "common/contentpaths.h"
 #include "common/html.h"
+#include "copyrename/hostconnection.h"
 #include "iface/assetsystem.h"
 #include "iface/filesystem.h"
 #include "iface/globals.h"
@@ -209,12 +210,19 @@ bool CopyContentFile(const CopyRenameSettings_t& settings, const CopyRenameFileB
 
 // --- Removing ---
 
+// The trash is no matter of the host's file system, so both have to mean the same file.
+static bool MoveToTrash(const CUtlString& path, std::string* problem, const std::string* content = nullptr) {
+    if (HasHostChangedWorkspace()) return *problem = path + ": the host has opened another workspace", false;
+    if (!Plat_SafeRemoveFile(path, problem, content)) return false;
+    if (!Exists(path) || GetFileStatus(path).exists) return true; // somebody may have saved it again
+    return *problem = path + ": the host still has the file", false;
+}
+
 // Moves what is left of a file to the trash: all of it without version control, else what only the disk knows.
 static bool Recycle(const CUtlString& path, const char* failure, CBufferString* report,
                     const std::string* content = nullptr) {
     std::string problem;
-    if (!Exists(path) || Plat_SafeRemoveFile(path, &problem, content)) return true;
-    return Fail(report, failure, problem);
+    return !Exists(path) || MoveToTrash(path, &problem, content) || Fail(report, failure, problem);
 }
 
 // Without a description the changelist stays as it is.
@@ -232,7 +240,8 @@ static void DeleteGameFile(const CopyRenameSettings_t& settings, const CUtlStrin
         }
         if (Exists(path)) g_pP4->Delete(path.c_str());
     }
-    if (Exists(path)) Plat_SafeRemoveFile(path);
+    std::string problem;
+    if (Exists(path)) MoveToTrash(path, &problem);
     if (!Exists(path)) return AddReportLine(*report, Success, done, path);
     AddReportLine(*report, Error, settings.bUsePerforce ? "Unable to P4 delete GAME file" : done, path);
 }

@@ -1,6 +1,7 @@
 #pragma once
 // Shows what an asset and everything that it uses cost, as a table or as pictures.
 
+#include "copyrename/hostconnection.h"
 #include "copyrename/progress.h"
 #include "shiftwell/statistics/statsrows.h"
 
@@ -14,7 +15,7 @@ class QPushButton;
 class QSlider;
 class QStackedLayout;
 
-class CQAssetStatsDialog final : public QWidget {
+class CQAssetStatsDialog final : public QWidget, public UsesHost {
     Q_OBJECT
 
 public:

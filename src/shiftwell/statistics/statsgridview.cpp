@@ -14,7 +14,7 @@ static constexpr int kSizes[] = {80, 200, 300, 400}, kMargin = 20;
 
 // --- A picture with its texts ---------------------------------------------------------------------------
 
-class CQStatsGridPanel final : public QWidget {
+class CQStatsGridPanel final : public QWidget, public UsesHost {
 public:
     explicit CQStatsGridPanel(QWidget* parent) : QWidget(parent) {
         setObjectName("AssetGridPanel"); // for the host's style sheet
@@ -26,7 +26,7 @@ public:
         }
     }
     ~CQStatsGridPanel() override {
-        if (m_pPreview && !IsHostGone()) g_pAssetPreviewSystem->DestroyAssetPreview(m_pPreview);
+        if (m_pPreview && !HasHostLeft()) g_pAssetPreviewSystem->DestroyAssetPreview(m_pPreview);
     }
 
     void Show(const CStats_Base* stats, int size) {

@@ -1,6 +1,7 @@
 #include "iface/assetsystem.h"
 #include "iface/globals.h"
 #include "iface/schemasystem.h"
+#include "morv0/files.h"
 #include "morv0/logging.h"
 #include "morv0/process.h"
 #include "morv0/tests/temp_folder.h"
@@ -12,6 +13,7 @@
 #include <functional>
 #include <gtest/gtest.h>
 #include <QApplication>
+#include <QDeadlineTimer>
 #include <QPushButton>
 #include <QTimer>
 #include <QWidget>
@@ -137,18 +139,22 @@ std::string Particles(const std::string& child) {
            child + "\"\n}\n";
 }
 
-std::pair<bool, std::string> MoveLeaf(CopyRenameBatch_t batch = {}) {
+std::pair<bool, std::string> MoveParticles(const std::string& from, const std::string& to,
+                                           CopyRenameBatch_t batch = {}) {
     batch.bExecute = batch.bCompile = true;
     CopyRenameFileBase_t& file = *batch.entries.emplace(batch.entries.end());
-    file.sourceName = "leaf.kpcf";
-    file.destinationName = "autumn/leaf.kpcf";
-    file.sourcePath = "c:/content/village/leaf.kpcf";
-    file.destinationPath = "c:/content/village/autumn/leaf.kpcf";
+    file.sourceName = from;
+    file.destinationName = to;
+    file.sourcePath = "c:/content/village/" + from;
+    file.destinationPath = "c:/content/village/" + to;
     file.bMove = true;
     CBufferString report;
     CopyRenameResult_t result{.report = &report};
     System().CopyOrMoveAssets(&batch, &result);
     return {result.bSuccess, report};
+}
+std::pair<bool, std::string> MoveLeaf(CopyRenameBatch_t batch = {}) {
+    return MoveParticles("leaf.kpcf", "autumn/leaf.kpcf", std::move(batch));
 }
 
 // Both have files of the same names, but only in the second one does the tree refer to the leaf.
@@ -180,6 +186,45 @@ TEST(Workspaces, ShareNothing) {
     EXPECT_EQ(first.Get("content/village/tree.kpcf"), Particles(""));
     EXPECT_EQ(second.Get("content/village/tree.kpcf"), Particles("autumn/leaf.kpcf"));
     EXPECT_FALSE(std::getenv("SHIFTWELL_WORKSPACE"));
+}
+
+// Its file system and its asset system stay the same. At first it has none open.
+TEST(Workspaces, AreFollowedWhenTheHostOpensAnotherOne) {
+    const TempFolder first, second;
+    for (const TempFolder* folder : {&first, &second}) {
+        folder->Put("content/village/leaf.kpcf", Particles(folder->path));
+        folder->Put("content/village/tree.kpcf", Particles(folder == &first ? "" : "leaf.kpcf"));
+    }
+    CUtlString error;
+    const std::unique_ptr<StandInHost> host = StandInHost::Open(first.path, {}, &error);
+    ASSERT_TRUE(host) << error;
+    SetWorkspaceFolder("");
+    ASSERT_TRUE(System().Connect(&OfferThreeInterfaces));
+    EXPECT_EQ(System().Init(), 1);
+    const struct {
+        const TempFolder* folder;
+        const char *from, *to;
+        std::string firstLeaf, secondLeaf; // where they are then
+    } moves[] = {
+        {&first, "leaf.kpcf", "autumn/leaf.kpcf", "autumn/leaf.kpcf", "leaf.kpcf"},
+        {&second, "leaf.kpcf", "winter/leaf.kpcf", "autumn/leaf.kpcf", "winter/leaf.kpcf"},
+        {&first, "autumn/leaf.kpcf", "leaf.kpcf", "leaf.kpcf", "winter/leaf.kpcf"},
+    };
+    for (const auto& move : moves) {
+        SetWorkspaceFolder(move.folder->path); // as the host's, not as the library's
+        host->Get<IAssetSystem>()->NotifyPathChanged("c:/content");
+        const auto [succeeded, report] = MoveParticles(move.from, move.to);
+        EXPECT_TRUE(succeeded) << report;
+        for (const char* place : {"leaf.kpcf", "autumn/leaf.kpcf", "winter/leaf.kpcf"}) {
+            const std::string path = std::string("content/village/") + place;
+            EXPECT_EQ(first.Get(path), place == move.firstLeaf ? Particles(first.path) : "") << place;
+            EXPECT_EQ(second.Get(path), place == move.secondLeaf ? Particles(second.path) : "") << place;
+        }
+    }
+    EXPECT_EQ(first.Get("content/village/tree.kpcf"), Particles(""));
+    EXPECT_EQ(second.Get("content/village/tree.kpcf"), Particles("winter/leaf.kpcf"));
+    System().Shutdown();
+    System().Disconnect();
 }
 
 // Without the folder behind c:/ there is no trash, which shows before the first change.
@@ -296,7 +341,7 @@ TEST(Workspaces, WindowsCloseWithTheConnection) {
     System().Disconnect();
 }
 
-// Their code comes to its end without the host.
+// Their code comes to its end without it, also when the host is back by then or has opened another workspace.
 TEST(Workspaces, AHostMayLeaveWhileAWindowWaitsForTheUser) {
     int argc = 0;
     QApplication application(argc, nullptr);
@@ -316,37 +361,53 @@ TEST(Workspaces, AHostMayLeaveWhileAWindowWaitsForTheUser) {
         {"loaded files", [](IAsset* leaf) { System().OpenMoveDialog({leaf}); }, "", "Moved Asset References"},
         {"deletion", [](IAsset* leaf) { System().OpenDeleteDialog({leaf}); }, "Go!", "QProgressDialog"},
     };
-    for (const auto& c : cases) {
-        const TestWorkspace workspace{{"content/village/leaf.kpcf", Particles("")},
-                                      {"content/village/tree.kpcf", Particles("leaf.kpcf")},
-                                      {"content/village/tree.kmat", ""}};
-        ASSERT_TRUE(System().Connect(&OfferThreeInterfaces));
-        EXPECT_EQ(System().Init(), 1);
-        bool isConnected = true;
-        std::string boxes;
-        QTimer host;
-        QObject::connect(&host, &QTimer::timeout, [&] {
-            QWidget* box = QApplication::activeModalWidget();
-            if (!box || !isConnected) return;
-            boxes += box->windowTitle().toStdString() + " (" + box->metaObject()->className() + ")\n";
-            if (box->windowTitle() != c.box && !box->inherits(c.box)) return void(box->close());
-            isConnected = false;
+    const TempFolder other;
+    other.Put("content/village/leaf.kpcf", "");
+    enum class Change { Leaves, ComesBack, OpensAnotherWorkspace };
+    for (const Change change : {Change::Leaves, Change::ComesBack, Change::OpensAnotherWorkspace})
+        for (const auto& c : cases) {
+            SCOPED_TRACE(c.name + std::to_string(int(change)));
+            const TestWorkspace workspace{{"content/village/leaf.kpcf", Particles("")},
+                                          {"content/village/tree.kpcf", Particles("leaf.kpcf")},
+                                          {"content/village/tree.kmat", ""}};
+            ASSERT_TRUE(System().Connect(&OfferThreeInterfaces));
+            EXPECT_EQ(System().Init(), 1);
+            bool hasChanged = false;
+            std::string boxes;
+            QTimer host;
+            QObject::connect(&host, &QTimer::timeout, [&] {
+                QWidget* box = QApplication::activeModalWidget();
+                if (!box || hasChanged) return;
+                boxes += box->windowTitle().toStdString() + " (" + box->metaObject()->className() + ")\n";
+                if (box->windowTitle() != c.box && !box->inherits(c.box)) return void(box->close());
+                hasChanged = true;
+                if (change == Change::OpensAnotherWorkspace) return SetWorkspaceFolder(other.path);
+                System().Shutdown();
+                System().Disconnect();
+                if (change == Change::Leaves) return;
+                System().Connect(&OfferThreeInterfaces);
+                System().Init();
+            });
+            host.start(0);
+            c.open(g_pAssetSystem->FindAsset("leaf.kpcf"));
+            for (int i = 0; i < 1000 && !hasChanged; ++i) {
+                QApplication::processEvents();
+                for (QWidget* window : QApplication::topLevelWidgets())
+                    for (auto* button : window->findChildren<QPushButton*>())
+                        if (*c.button && button->text() == c.button && !hasChanged) button->click();
+            }
+            EXPECT_TRUE(hasChanged) << boxes;
+            const QDeadlineTimer patience(5000);
+            while (!QApplication::topLevelWidgets().empty() && !patience.hasExpired()) {
+                QApplication::processEvents();
+                QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+            }
+            EXPECT_TRUE(QApplication::topLevelWidgets().empty());
+            EXPECT_TRUE(std::filesystem::exists(other.path + "/content/village/leaf.kpcf"));
+            if (hasChanged && change == Change::Leaves) continue;
             System().Shutdown();
             System().Disconnect();
-        });
-        host.start(0);
-        c.open(g_pAssetSystem->FindAsset("leaf.kpcf"));
-        for (int i = 0; i < 1000 && isConnected; ++i) {
-            QApplication::processEvents();
-            for (QWidget* window : QApplication::topLevelWidgets())
-                for (auto* button : window->findChildren<QPushButton*>())
-                    if (*c.button && button->text() == c.button && isConnected) button->click();
         }
-        EXPECT_FALSE(isConnected) << c.name << ": " << boxes;
-        if (isConnected) System().Disconnect();
-        QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
-        EXPECT_TRUE(QApplication::topLevelWidgets().empty()) << c.name;
-    }
 }
 
 class Connected : public testing::Test {

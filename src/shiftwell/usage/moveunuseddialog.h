@@ -2,6 +2,7 @@
 // Helps to find out which assets belong to some maps, which could move into the maps' own folders, and which are of no
 // use. It moves nothing itself.
 
+#include "copyrename/hostconnection.h"
 #include "shiftwell/usage/assetusage.h"
 #include "shiftwell/usage/combinedassettree.h"
 #include "shiftwell/usage/fullassettree.h"
@@ -13,7 +14,7 @@ class CQCombinedAssetTree;
 class QCheckBox;
 class QLineEdit;
 
-class CQMoveUnusedDialog final : public QWidget {
+class CQMoveUnusedDialog final : public QWidget, public UsesHost {
     Q_OBJECT
 
 public:
