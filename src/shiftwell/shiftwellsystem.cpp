@@ -33,6 +33,7 @@
 #include "texturesource/texturesource.h"
 
 #include <QApplication>
+#include <QThread>
 
 namespace {
 
@@ -83,9 +84,11 @@ CUtlString PrepareOperation() {
 }
 
 bool CanOpenWindows() {
-    CUtlString problem = PrepareOperation();
-    if (problem.empty() && !qobject_cast<QApplication*>(QCoreApplication::instance()))
-        problem = "Windows need a QApplication, and the host has none.";
+    const auto* application = qobject_cast<QApplication*>(QCoreApplication::instance());
+    CUtlString problem = !application ? "Windows need a QApplication, and the host has none."
+                         : application->thread() != QThread::currentThread()
+                             ? "Windows can only be opened in the thread of the host's QApplication."
+                             : PrepareOperation();
     if (!problem.empty()) Warning("No window was opened. %s\n", problem.c_str());
     return problem.empty();
 }

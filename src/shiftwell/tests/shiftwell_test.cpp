@@ -19,6 +19,7 @@
 #include <QWidget>
 #include <set>
 #include <span>
+#include <thread>
 
 namespace {
 
@@ -327,6 +328,8 @@ TEST(Workspaces, WindowsCloseWithTheConnection) {
     ASSERT_TRUE(System().Connect(&OfferThreeInterfaces));
     EXPECT_EQ(System().Init(), 1);
     IAsset* leaf = g_pAssetSystem->FindAsset("leaf.kpcf");
+    std::thread(OpenAllWindows, CUtlVector<IAsset*>{leaf}).join();
+    EXPECT_TRUE(QApplication::topLevelWidgets().empty()) << "from another thread";
     for (const CUtlVector<IAsset*>& assets : {CUtlVector<IAsset*>{nullptr, leaf}, CUtlVector<IAsset*>{nullptr}}) {
         const int windows = assets.Count() == 2 ? 7 : 3; // delete, replace and statistics open without assets
         OpenAllWindows(assets);
