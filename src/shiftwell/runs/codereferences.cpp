@@ -5,6 +5,7 @@
 #include "iface/application.h"
 #include "iface/globals.h"
 #include "iface/processutils.h"
+#include "morv0/files.h"
 #include "morv0/logging.h"
 #include "morv0/platform.h"
 #include "schemalib/serialize.h"
@@ -16,11 +17,11 @@ CLASS(CModuleManifests, void)
 
 static std::unique_ptr<CModuleManifests> s_Manifests;                           // null until they are asked for
 static std::unordered_map<std::string, CUtlVector<CUtlString>> s_PlacesByAsset; // by GetAssetNameKey
-static bool s_bToolIsMissing = false;
+static const char* s_pToolProblem = nullptr;                                    // why nobody knows them
 
 // What the tool prints; nothing when it can't be run.
 static std::optional<CUtlString> RunTallowin() {
-    const std::string tool = ComposeFileName(GetFileFolder(Plat_GetExecutablePathUTF8()), "tallowin");
+    const std::string tool = ToNativePath(ComposeFileName(GetFileFolder(Plat_GetExecutablePathUTF8()), "tallowin"));
     const char* game = g_pApplication ? g_pApplication->GetGameName() : "";
     CUtlString output;
     if (!g_pProcessUtils) return std::nullopt; // see ReportMissingTools
@@ -47,15 +48,18 @@ static void IndexPlaces() {
 
 void LoadModuleManifests() {
     const std::optional<CUtlString> answer = RunTallowin();
-    s_bToolIsMissing = !answer;
     const CUtlString output = answer.value_or("");
-    // Other lines may come first.
-    if (const size_t begin = output.find("<!-- kv3 encoding"); begin != output.npos) {
+    const size_t begin = output.find("<!-- kv3 encoding"); // other lines may come first
+    s_pToolProblem = !answer                ? "The tool 'tallowin' can't be run"
+                     : begin == output.npos ? "The tool 'tallowin' has failed"
+                                            : nullptr;
+    if (!s_pToolProblem) {
         s_Manifests = std::make_unique<CModuleManifests>();
         CUtlString error;
         if (!LoadObjectFromText(*s_Manifests, std::string_view(output).substr(begin), &error)) {
             Warning("What the game's code refers to can't be read: %s\n", error.c_str());
             s_Manifests.reset();
+            s_pToolProblem = "What the tool 'tallowin' says can't be read";
         }
     }
     if (!s_Manifests) s_Manifests = std::make_unique<CModuleManifests>();
@@ -75,7 +79,7 @@ const CModuleManifests& GetModuleManifests() {
 void ForgetModuleManifests() {
     s_Manifests.reset();
     s_PlacesByAsset.clear();
-    s_bToolIsMissing = false;
+    s_pToolProblem = nullptr;
 }
 
 CUtlVector<CUtlString> FindCodeReferences(TextView assetName) {
@@ -99,10 +103,7 @@ int ReportCodeReferences(CBufferString& report, const char* action, TextView ass
     return places.Count();
 }
 
-static const char* FindMissingTool() {
-    if (!g_pProcessUtils) return "This host starts no tools";
-    return s_bToolIsMissing ? "The tool 'tallowin' can't be run" : nullptr;
-}
+static const char* FindMissingTool() { return g_pProcessUtils ? s_pToolProblem : "This host starts no tools"; }
 
 bool AreCodeReferencesKnown() { return !FindMissingTool(); }
 

@@ -46,6 +46,7 @@ TEST(CodeReferences, ComeFromTheToolBesideTheProgram) {
     LoadModuleManifests();
     ASSERT_EQ(tool.lastArguments.Count(), 3);
     EXPECT_TRUE(tool.lastArguments[0].ends_with("/bin/tallowin")) << tool.lastArguments[0];
+    EXPECT_EQ(tool.lastArguments[0][0], '/') << "as the machine names it";
     EXPECT_EQ(tool.lastArguments[1], "-game_res_kv3");
     EXPECT_EQ(tool.lastArguments[2], "village");
     EXPECT_EQ(GetModuleManifests().m_Manifests.Count(), 2);
@@ -61,18 +62,27 @@ TEST(CodeReferences, ComeFromTheToolBesideTheProgram) {
               "&nbsp;&nbsp;There is one code reference that will need to be manually fixed:<br>\n"
               "&nbsp;&nbsp;&nbsp;&nbsp;cart.cpp:7<br>\n<br></font>\n");
 
-    // What can't be run or says nothing leaves all as it was; what can't be read empties it.
-    tool.exitCode = -1;
-    tool.text = "";
-    LoadModuleManifests();
-    EXPECT_EQ(GetModuleManifests().m_Manifests.Count(), 2);
-    EXPECT_TRUE(ReportMissingTools(report));
-    EXPECT_NE(report.find("can't be run, so it isn't known"), report.npos);
-    tool.exitCode = 0;
-    tool.text = Manifests("{");
-    LoadModuleManifests();
-    EXPECT_FALSE(ReportMissingTools(report));
-    EXPECT_EQ(GetModuleManifests().m_Manifests.Count(), 0);
+    // What can't be run or says nothing leaves all as it was; what can't be read empties it. The report tells of all.
+    const struct {
+        int exitCode;
+        std::string text;
+        int left;
+        const char* problem;
+    } failures[] = {
+        {-1, "", 2, "The tool 'tallowin' can't be run, so it isn't known"},
+        {127, "tallowin: libshiftwell.so: no such file", 2, "The tool 'tallowin' has failed, so it isn't known"},
+        {0, Manifests("{"), 0, "can't be read, so it isn't known"},
+    };
+    for (const auto& failure : failures) {
+        tool.exitCode = failure.exitCode;
+        tool.text = failure.text;
+        LoadModuleManifests();
+        EXPECT_EQ(GetModuleManifests().m_Manifests.Count(), failure.left);
+        EXPECT_FALSE(AreCodeReferencesKnown());
+        report.clear();
+        EXPECT_TRUE(ReportMissingTools(report));
+        EXPECT_NE(report.find(failure.problem), report.npos) << report;
+    }
     EXPECT_TRUE(FindCodeReferences("materials/a.kmat").empty());
     g_pProcessUtils = host;
 }
