@@ -30,7 +30,8 @@ struct Pipe {
 // Returns 0 or an error code.
 int Start(std::span<const std::string> arguments, const Pipe& output, const Pipe& errors, pid_t& process) {
     std::string program = arguments[0];
-    if (program.find_first_of("/\\:") != program.npos) program = ToNativePath(program);
+    const bool isNative = program.starts_with('/');
+    if (!isNative && program.find_first_of("/\\:") != program.npos) program = ToNativePath(program);
     if (program.empty()) return ENOENT;
     std::vector<char*> words;
     for (const std::string& argument : arguments) words.push_back(const_cast<char*>(argument.c_str()));

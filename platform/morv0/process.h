@@ -15,8 +15,8 @@ struct ProcessResult {
     bool Succeeded() const { return failure.empty() && exitCode == 0; }
 };
 
-// Runs a program to its end. The first argument is its path, or a name to look for in PATH. No shell is involved:
-// each argument arrives as it stands, so a file name is a file name whatever it holds. The tool finds the same
-// workspace below c:/ as we do. One that runs longer than the time-out is stopped with all that it started.
+// Runs a program to its end. The first argument is its path, native or not, or a name to look for in PATH. No shell is
+// involved: each argument arrives as it stands, so a file name is a file name whatever it holds. The tool finds the
+// same workspace below c:/ as we do. One that runs longer than the time-out is stopped with all that it started.
 ProcessResult RunProcess(std::span<const std::string> arguments,
                          std::optional<std::chrono::milliseconds> timeout = std::nullopt);

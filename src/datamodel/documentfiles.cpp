@@ -148,7 +148,7 @@ bool CDmDocuments::Convert(CUtlBuffer& buffer, const DmxHeader_t& header, TextVi
     }
     const std::string format = GetNewFormat(header);
     // Each argument arrives as it stands, whatever the file is called.
-    CUtlVector<CUtlString> arguments{FindTool(),
+    CUtlVector<CUtlString> arguments{ToNativePath(FindTool()),
                                      "-allowdebug",
                                      "-i",
                                      inputPath,

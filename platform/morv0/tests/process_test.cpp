@@ -30,6 +30,8 @@ TEST(Process, TellsHowItEnded) {
     EXPECT_EQ(result.errors, "bad\n");
     EXPECT_FALSE(result.Succeeded());
 
+    EXPECT_EQ(RunProcess(std::vector<std::string>{workspace.path + "/tool"}).exitCode, 3);
+
     result = RunProcess(std::vector<std::string>{"c:/none"});
     EXPECT_EQ(result.failure, "Cannot run c:/none: No such file or directory");
     result = RunProcess(std::vector<std::string>{"sh", "-c", "kill -9 $$"});
