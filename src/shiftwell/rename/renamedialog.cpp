@@ -156,9 +156,27 @@ void CQRenameDialog::ConnectWidgets() {
     });
 }
 
-bool CQRenameDialog::ShowNote(const QString& title, const CUtlString& html) {
-    if (!html.empty()) ShowMessageBox(this, QMessageBox::Information, title, ToQt(html));
+bool CQRenameDialog::ShowNote(const QString& title, const CUtlString& html, const QString& details) {
+    if (!html.empty())
+        ShowMessageBox(
+            this, QMessageBox::Information, title, ToQt(html), QMessageBox::Ok, QMessageBox::NoButton, details);
     return !IsHostGone();
+}
+
+void CQRenameDialog::ShowCoreFiles() {
+    constexpr int kNamed = 20; // a box is as high as its text, and a map may use hundreds
+    const QStringList names = std::exchange(m_CoreFiles, {});
+    if (names.isEmpty()) return;
+    const int others = names.size() - kNamed;
+    QString text = names.mid(0, kNamed).join(", ");
+    if (others > 0) text += tr(" and %1 others").arg(others);
+    ShowNote(tr("Core assets"),
+             tr("<h3>Note: The following files are in content/core, or materials/default: <br><br>%1<br><br>\n"
+                "They have been set to keep rather than copy or move.<br>\n"
+                "They can be individually set to move or copy if necessary.<br>\n  </h3> ")
+                 .arg(text.toHtmlEscaped())
+                 .toStdString(),
+             others > 0 ? names.join('\n') : "");
 }
 
 // --- Steps ---
@@ -192,15 +210,7 @@ void CQRenameDialog::DoStep(Step step) {
     case LoadFiles:
         if (!MustWait(step)) ContinueLoadingFiles();
         break;
-    case ShowCoreNote:
-        if (!m_sCoreFiles.empty())
-            ShowNote(tr("Core assets"),
-                     tr("<h3>Note: The following files are in content/core, or materials/default: <br><br>%1<br><br>\n"
-                        "They have been set to keep rather than copy or move.<br>\n"
-                        "They can be individually set to move or copy if necessary.<br>\n  </h3> ")
-                         .arg(ToQt(std::exchange(m_sCoreFiles, {})).toHtmlEscaped())
-                         .toStdString());
-        break;
+    case ShowCoreNote: ShowCoreFiles(); break;
     case ComeToFront:
         setWindowState((windowState() & ~Qt::WindowMinimized) | Qt::WindowActive);
         activateWindow();
@@ -315,8 +325,8 @@ void CQRenameDialog::CopyAllToMod() {
 }
 
 void CQRenameDialog::NoteCoreFiles(const CUtlVector<CUtlString>& names) {
-    m_sCoreFiles.clear();
-    for (const CUtlString& name : names) m_sCoreFiles += (m_sCoreFiles.empty() ? "" : ", ") + name;
+    m_CoreFiles.clear();
+    for (const CUtlString& name : names) m_CoreFiles += ToQt(name);
     PostStep(ShowCoreNote);
 }
 

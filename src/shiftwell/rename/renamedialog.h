@@ -40,7 +40,7 @@ private:
     QLayout* CreateFilesLine();
     QLayout* CreateBottomBar();
     void ConnectWidgets();
-    bool ShowNote(const QString& title, const CUtlString& html);
+    bool ShowNote(const QString& title, const CUtlString& html, const QString& details = {});
 
     void ContinueLoadingFiles();
     void OnFilesLoaded();
@@ -56,6 +56,7 @@ private:
     void ToggleFilesBelow(int line);
     void CopyAllToMod();
     void NoteCoreFiles(const CUtlVector<CUtlString>& names);
+    void ShowCoreFiles();
 
     // Both end with a message on who refers to the moved files.
     void CheckForMoves();
@@ -80,7 +81,7 @@ private:
     bool m_bFilterIsNew = false;
     bool m_bMovesChecked = false; // files outside the operation that refer to moved ones are listed
     bool m_bCopyToMod = false;    // every file is copied
-    CUtlString m_sCoreFiles;      // for the next note
+    QStringList m_CoreFiles;      // for the next note
 
     CQRenameOptions* m_pOptions;
     CQFilterBox* m_pFilter;

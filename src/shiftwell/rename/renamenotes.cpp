@@ -24,7 +24,9 @@ CUtlString DescribeBrokenReferences(CCopyRename_Base& root) {
 }
 
 CUtlString DescribeModMismatch(const CUtlVector<IAsset*>& assets) {
+    constexpr int kNamed = 10;
     CUtlString text;
+    int count = 0;
     for (const IAsset* asset : assets) {
         const std::string source = asset->GetFilePath(true), compiled = asset->GetFilePath(false);
         if (source.empty() || compiled.empty()) continue;
@@ -33,9 +35,10 @@ CUtlString DescribeModMismatch(const CUtlVector<IAsset*>& assets) {
             continue;
         }
         const auto content = SplitPathAtGameOrContentFolder(source), game = SplitPathAtGameOrContentFolder(compiled);
-        if (content && game && content->mod != game->mod)
+        if (content && game && content->mod != game->mod && ++count <= kNamed)
             text += FormatHtml("<h3>%s in content %s and game %s<h3>", asset->GetName(), content->mod, game->mod);
     }
+    if (count > kNamed) text += CUtlString::CreateFormatted("<h3>and %d others</h3>", count - kNamed);
     return text;
 }
 

@@ -191,6 +191,24 @@ TEST_F(RenameDialog, AMoveCanBeCancelledAnywhereAndGoneOnWith) {
     }
 }
 
+// A box is as high as its text, and "OK" must stay on the screen.
+TEST_F(RenameDialog, NamesOnlySomeOfManyCoreFiles) {
+    TestWorkspace workspace{{"content/village/map.kdata", ""}};
+    std::string names;
+    for (int i = 100; i < 125; ++i) {
+        const std::string name = "c" + std::to_string(i) + ".tga";
+        workspace.Write("content/core/" + name, "");
+        names += name + '\n';
+    }
+    workspace.Write("content/village/map.kdata", names);
+    workspace.Reopen();
+    Open("map.kdata", false);
+    emit m_pDialog->findChild<CQRenameListView*>()->AllOperationsChosen(FileOp::Copy);
+    WaitUntil([this] { return m_Boxes.contains("Core assets"); });
+    EXPECT_TRUE(m_Boxes.contains("c118.tga, c119.tga and 5 others<br>")) << m_Boxes.toStdString();
+    delete m_pDialog;
+}
+
 TEST_F(RenameDialog, AsksBeforeItWorksWithoutVersionControl) {
     const TestWorkspace workspace({{"content/village/house.kdata", ""}}, true);
     const LostPerforce perforce(0);
