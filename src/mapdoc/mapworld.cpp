@@ -5,6 +5,7 @@
 #include "mapdoc/gamedata/entitykeys.h"
 #include "mapdoc/instances/instance.h"
 #include "mapdoc/mapdoc.h"
+#include "mapdoc/mergednumbers.h"
 #include "mapdoc/ownelements.h"
 
 #include "mapdoc/worldraytrace.h"
@@ -100,16 +101,17 @@ void CMapWorld::PostLoadFromFile() {
         report(MAPLOAD_NODES, i, nodes.Count());
     }
     m_nNodeID = 1;
-    std::unordered_set<int> ids; // merged files may have some twice
-    for (CMapNode* node : GetAllChildren(MAPWALK_SKIP_WORLDS, true))
-        if (node->m_nNodeID > 1 && (node->m_nNodeID >= kMaxID || !ids.insert(node->m_nNodeID).second))
-            node->m_nNodeID = 0;
+    const CUtlVector<CMapNode*> ownNodes = GetAllChildren(MAPWALK_SKIP_WORLDS, true);
+    for (CMapNode* node : ownNodes)
+        if (node->m_nNodeID >= kMaxID) node->m_nNodeID = 0;
+    CMergedNumbers merged(ownNodes);
     const CUtlVector<CMapNode*> children = GetChildNodes();
     for (int i = 0; i < children.Count(); ++i) {
         AssignIdentity(children[i]);
         AddTree(children[i]);
         report(MAPLOAD_TREE, i, children.Count());
     }
+    merged.Follow();
     for (CMapNode* node : GetAllChildren()) node->RefreshAfterLoadOrUndo();
 }
 

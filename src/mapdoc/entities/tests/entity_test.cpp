@@ -326,6 +326,41 @@ TEST_F(EntityTest, LinksOfACollapsedPrefabLeadToItsNodes) {
     }
 }
 
+// Both have added nodes to a group of their own, beginning with the same numbers, and the second one more of them.
+TEST_F(EntityTest, MergedMapsLeadToWhatEachOfTwoPeopleHasMeant) {
+    const auto makeGroup = [](const char* groupID, std::initializer_list<const char*> keysOfEntities) {
+        std::string text =
+            std::string(R"("MapNode" { "nodeID" "int" ")") + groupID + "\" \"children\" \"element_array\" [";
+        int id = 5;
+        for (const char* keys : keysOfEntities) {
+            if (id > 5) text += ",";
+            text += R"("CMapEntity" { "nodeID" "int" ")" + std::to_string(id++) +
+                    R"(" "entity_properties" "EditGameClassProps" { "classname" "string" )" + keys + " } }";
+        }
+        return text + "] }";
+    };
+    constexpr const char *kNode1 = R"("info_node" "nodeid" "string" "1")",
+                         *kNode2 = R"("info_node" "nodeid" "string" "2")",
+                         *kLink = R"("info_node_link" "from" "string" "1" "to" "string" "2")",
+                         *kLamp = "\"light_lamp\"", *kBeforeLamp = R"("light_lamp" "nextlamp" "string" "8")";
+    m_Workspace.Write("content/village/maps/merged.kmap",
+                      "<!-- dmx encoding keyvalues2_noids 4 format kmap 35 -->\n\"CMapRootElement\" { \"world\" "
+                      "\"CMapWorld\" { \"children\" \"element_array\" [" +
+                          makeGroup("2", {kNode1, kNode2, kLink, kLamp, kBeforeLamp}) + "," +
+                          makeGroup("3", {kNode1, kNode2, kLink, kLamp, kLamp, kBeforeLamp}) + "] } }");
+    CMapDoc map;
+    ASSERT_TRUE(map.LoadMapFile("maps/merged.kmap"));
+    std::set<int> numbers, infoNumbers;
+    for (const CMapNode* group : map.GetWorld()->GetChildNodes()) {
+        const auto nodes = group->GetAllChildrenOfType<CMapEntity>();
+        for (const CMapEntity* node : nodes) EXPECT_TRUE(numbers.insert(node->m_nNodeID).second);
+        EXPECT_EQ(nodes[2]->GetKeyValueInt("from"), nodes[0]->GetKeyValueInt("nodeid"));
+        EXPECT_EQ(nodes[2]->GetKeyValueInt("to"), nodes[1]->GetKeyValueInt("nodeid"));
+        EXPECT_TRUE(infoNumbers.insert(nodes[0]->GetKeyValueInt("nodeid")).second);
+        EXPECT_EQ(nodes.back()->GetKeyValueInt("nextlamp"), nodes[3]->m_nNodeID);
+    }
+}
+
 TEST_F(EntityTest, ARemovedNodeLeavesNoGap) {
     CMapEntity* row[4];
     for (int i = 0; i < 4; ++i) row[i] = Make("info_mxvr_toner_path_node", std::string(1, char('a' + i)).c_str());
