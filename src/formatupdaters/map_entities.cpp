@@ -273,7 +273,7 @@ static void CopyIntoKeys(const CDmElement& node, CDmElement& keys, std::span<con
 
 static CDmElement& GetOrCreateKeys(CDmElement& node) {
     if (CDmElement* keys = GetKeys(node)) return *keys;
-    CDmElement* keys = CreateElement(node, "DmElement", "EditGameClassProps");
+    CDmElement* keys = CreateElement(node, "EditGameClassProps", "EditGameClassProps"); // nodes take no other type
     node.SetValue("entity_properties", keys->GetHandle());
     return *keys;
 }

@@ -136,7 +136,7 @@ TEST(MapUpdates, NodesAndMeshesTakeTheirNewForm) {
 
 // An entity with keys in the form "key=value|…".
 static std::string Entity(const std::string& keys) {
-    std::string text = "CMapEntity { entity_properties DmElement { ";
+    std::string text = "CMapEntity { entity_properties EditGameClassProps { ";
     for (const std::string& key : K_SplitString(keys, "|")) {
         const size_t middle = key.find('=');
         text += key.substr(0, middle) + " string \"" + key.substr(middle + 1) + "\" ";
@@ -218,13 +218,13 @@ TEST(MapUpdates, PathsBecomeEntities) {
                 children element_array [
                     CMapPathNode {
                         radiusScale float 2 tintColor color "1 2 3 4"
-                        entity_properties DmElement {
+                        entity_properties EditGameClassProps {
                             name string EditGameClassProps classname string path_node_cable
                             color_tint string "1 2 3" radius_scale string 2.000000
                         }
                     }
                 ]
-                entity_properties DmElement {name string EditGameClassProps classname string cable_static}
+                entity_properties EditGameClassProps {name string EditGameClassProps classname string cable_static}
             })"},
         {29,
          R"(CTrajectoryPath {finalTime float 1.5 children element_array [CTrajectoryPathNode {autoTime bool 1}]})",
@@ -234,7 +234,7 @@ TEST(MapUpdates, PathsBecomeEntities) {
                 children element_array [
                     CMapPathNode {
                         autoTime bool 1
-                        entity_properties DmElement {
+                        entity_properties EditGameClassProps {
                             name string EditGameClassProps classname string path_node_trajectory
                             auto_time string 1 time string 0.000000 position_tolerance string 0.000000
                             constrain_velocity string 0 velocity_tolerance string 0.000000
@@ -242,7 +242,7 @@ TEST(MapUpdates, PathsBecomeEntities) {
                         }
                     }
                 ]
-                entity_properties DmElement {
+                entity_properties EditGameClassProps {
                     name string EditGameClassProps classname string path_trajectory model_path string ""
                     final_time string 1.500000 time_steps string 0 min_thrust string 0.000000
                     max_thrust string 0.000000 specific_impulse string 0 initial_mass string 0
@@ -255,12 +255,12 @@ TEST(MapUpdates, PathsBecomeEntities) {
             CMapPath {
                 children element_array [
                     CMapPathNode {
-                        entity_properties DmElement {
+                        entity_properties EditGameClassProps {
                             name string EditGameClassProps classname string path_node_generic
                         }
                     }
                 ]
-                entity_properties DmElement {name string EditGameClassProps classname string path_generic}
+                entity_properties EditGameClassProps {name string EditGameClassProps classname string path_generic}
             })"},
         {29,
          R"(
@@ -272,7 +272,7 @@ TEST(MapUpdates, PathsBecomeEntities) {
                 entity_properties P {classname string path_particle_rope}
                 children element_array [
                     CMapPathNode {
-                        entity_properties DmElement {
+                        entity_properties EditGameClassProps {
                             name string EditGameClassProps classname string path_node_particle_rope
                             color_tint string "0 0 0" radius_scale string 0.000000 pin_enabled string 0
                         }

@@ -2,6 +2,8 @@
 
 #include "mapdoc/gamedata/gamedatanode.h"
 
+#include "datamodel/derivedids.h"
+#include "datamodel/savedids.h"
 #include "entity2/keyvalues.h"
 #include "fgdlib/family.h"
 #include "iface/assetsystem.h"
@@ -444,8 +446,20 @@ void CMapGameDataNode::PostSaveToFile() {
     RemoveAttributeWithElements(*this, kNestedKeys);
     CMapEntityIONode::PostSaveToFile();
 }
+
+// Paths of older maps were once given a plain element for their keys, which no node takes.
+static void TakePlainKeys(CMapGameDataNode& node) {
+    CDmMemberElement<CEditGameClassProps>& keys = node.m_EntityProperties;
+    const CDmElement* plain = keys ? nullptr : keys.GetAttribute()->GetValueElement();
+    if (!plain || plain->GetTypeString() != TextView("DmElement")) return;
+    const CDmDerivedIds ids(GetSavedId(*plain)); // the same for all who open the map
+    keys = g_pDataModel->CreateElement<CEditGameClassProps>("", node.GetFileId());
+    plain->CopyAttributesTo(keys, DmTraversalDepth_t::None);
+}
+
 void CMapGameDataNode::PostLoadFromFile() {
     CMapEntityIONode::PostLoadFromFile();
+    TakePlainKeys(*this);
     LoadAttributeToKV3(*this, kNestedKeys, m_NestedKeys);
     RemoveAttributeWithElements(*this, kNestedKeys);
     FindGameClass();

@@ -137,6 +137,29 @@ TEST_F(PathTest, TheClassSaysHowAPathBegins) {
     EXPECT_EQ(path->m_InterpolationType, PathInterpolationType_t::Linear);
 }
 
+TEST_F(PathTest, HasItsKeysAlsoWhereAnOlderMapHasThemInAPlainElement) {
+    m_Workspace.Write("content/village/maps/old.kmap", R"(<!-- dmx encoding keyvalues2_noids 4 format kmap 35 -->
+        "CMapRootElement" { "world" "CMapWorld" { "children" "element_array" [ "CMapPath" {
+            "entity_properties" "DmElement" { "classname" "string" "pipe" "radius" "string" "3" }
+            "children" "element_array" [
+                "CMapPathNode" { "entity_properties" "DmElement" {
+                    "name" "string" "EditGameClassProps" "classname" "string" "path_node_generic"
+                    "radius_scale" "string" "2.000000" } },
+                "CMapPathNode" { "origin" "vector3" "100 0 0" } ] } ] } })");
+    std::string texts[2];
+    for (std::string& text : texts) {
+        CMapDoc map;
+        ASSERT_TRUE(map.LoadMapFile("maps/old.kmap"));
+        const auto* pipe = ElementCast<CMapPath>(map.GetWorld()->GetChildNodes()[0]);
+        ASSERT_TRUE(pipe->GetGameClass());
+        EXPECT_STREQ(pipe->GetKeyValue("radius"), "3");
+        EXPECT_STREQ(pipe->GetKeyValue("surface_properties"), "metal") << "as new ones have it";
+        EXPECT_EQ(pipe->GetPathNodes()[0]->GetRadiusScale(), 2);
+        text = SaveText(map, "maps/new.kmap");
+    }
+    EXPECT_EQ(texts[0], texts[1]) << "whoever opens it";
+}
+
 TEST_F(PathTest, SamplesCarryWhatTheNodesSay) {
     path->SetInterpolationType(PathInterpolationType_t::Linear);
     EXPECT_TRUE(path->SamplePath(false, 16).positions.empty());
