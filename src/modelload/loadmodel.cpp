@@ -6,6 +6,8 @@
 #include "modeldata/modelassembly.h"
 #include "modeldoc/animation/derivedanimations.h"
 #include "modeldoc/animation/morphs.h"
+#include "modeldoc/animation/weightlist.h"
+#include "modeldoc/constraints/movement.h"
 #include "modeldoc/gamedata/attachments.h"
 #include "modeldoc/gamedata/configurations.h"
 #include "modeldoc/lists.h"
@@ -75,6 +77,13 @@ void CheckBones(const CModelDocNode& node, const CPolygonMeshData& mesh, const C
 // What hangs on the model. Markup of animations and modifiers of meshes have done their work by now, and have told of
 // the bones that they missed.
 void CheckPlaces(const CModelDoc& document, const CBoneList& bones, CModelDocErrorList& errors) {
+    const auto checkBone = [&](const CUtlString& name, const CModelDocNode& node) {
+        if (!name.empty() && bones.FindBone(name) < 0) WarnOfMissing(errors, "bone", name.c_str(), node);
+    };
+    for (const auto* chain : GetNodes<CModelDocLookAtChain>(document))
+        for (const ModelLookAtBone_t& bone : chain->m_Chain.m_Bones) checkBone(bone.m_Name, *chain);
+    for (const auto* list : GetNodes<CModelDocWeightList>(document))
+        for (const auto& [bone, weight] : list->m_BoneWeights.m_Weights) checkBone(bone, *list);
     for (CModelDocNode* node : GetNodes<CModelDocNode>(document)) {
         if (node->IsA("AnimMarkupBase") || node->IsA("BaseMeshModifier")) continue;
         for (IBaseToolAttr* attribute : node->GetStaticAttributes()) {
@@ -84,7 +93,7 @@ void CheckPlaces(const CModelDoc& document, const CBoneList& bones, CModelDocErr
             CUtlString name;
             attribute->AsValue()->GetValueAsString(node->GetPath(), &name);
             if (name.empty()) continue;
-            if (kind == EDIT_BONE && bones.FindBone(name) < 0) WarnOfMissing(errors, "bone", name.c_str(), *node);
+            if (kind == EDIT_BONE) checkBone(name, *node);
             const bool isBone = node->IsA("ConfigAttachedModel") && bones.FindBone(name) >= 0; // which will do there
             if (kind == EDIT_ATTACHMENT && !isBone && !FindAttachment(&document, name.c_str()))
                 WarnOfMissing(errors, "attachment", name.c_str(), *node);

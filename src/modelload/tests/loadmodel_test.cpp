@@ -283,6 +283,12 @@ TEST_F(LoadModelTest, WhatTheModelRefersToInVainIsNamed) {
         {R"({ _class = "Attachment" name = "grip" parent_bone = "hand" })", "bone \"hand\" for Attachment \"grip\""},
         {R"({ _class = "Foot" name = "left" anklebone = "ankle" })", "bone \"ankle\" for Foot \"left\""},
         {R"({ _class = "IKChainJoint" bone = "knee" })", "bone \"knee\" for IKChainJoint"},
+        {R"({ _class = "LookAtChain" name = "eyes" lookat_chain = { name = "eyes" bones = [
+            { name = "arm" weight = 1.0 }, { name = "neck" weight = 1.0 } ] } })",
+         "bone \"neck\" for LookAtChain \"eyes\""},
+        {R"({ _class = "WeightList" name = "upper" weights = [
+            { bone = "arm" weight = 1.0 }, { bone = "chest" weight = 1.0 } ] })",
+         "bone \"chest\" for WeightList \"upper\""},
         {R"({ _class = "AnimConstraintPoint" children = [
             { _class = "AnimConstraintAttachmentInput" parent_attachment = "grip" } ] })",
          "attachment \"grip\" for AnimConstraintAttachmentInput"},
