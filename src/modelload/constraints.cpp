@@ -2,6 +2,7 @@
 
 #include "modeldata/boneconstraints.h"
 
+#include "mathlib/aimconstraint.h"
 #include "meshprocessing/bonelist.h"
 #include "modeldoc/constraints/posespace.h"
 #include "modelload/meshparts.h"
@@ -113,9 +114,26 @@ std::unique_ptr<CBoneConstraintBase> MakeConstraint(const CModelDocAnimConstrain
     return constraint;
 }
 
+// New ones do: their last input says what is up, which leaves none to aim at.
+bool LacksInput(const CBoneConstraintBase& constraint) {
+    const auto* aim = dynamic_cast<const CAimConstraint*>(&constraint);
+    return aim && aim->m_targets.size() == 1 &&
+           (aim->m_nUpType == AIM_UP_OBJECT_ROTATION || aim->m_nUpType == AIM_UP_OBJECT);
+}
+
 } // namespace
 
-void AddConstraints(const CModelDoc& document, const CBoneList& bones, CRenderMesh& mesh) {
-    for (const auto* node : GetNodes<CModelDocAnimConstraintBase>(document))
-        if (auto constraint = MakeConstraint(*node, bones)) mesh.m_constraints.push_back(std::move(constraint));
+void AddConstraints(const CModelDoc& document, const CBoneList& bones, CRenderMesh& mesh, CModelDocErrorList& errors) {
+    for (const auto* node : GetNodes<CModelDocAnimConstraintBase>(document)) {
+        std::unique_ptr<CBoneConstraintBase> constraint = MakeConstraint(*node, bones);
+        if (!constraint) continue;
+        if (LacksInput(*constraint))
+            errors.ReportWarning(node,
+                                 "%s%s%s does nothing: with its up type, the last input says what is up, and it has no "
+                                 "other to aim at",
+                                 node->GetTypeName(),
+                                 *node->GetName() ? " " : "",
+                                 node->GetName());
+        mesh.m_constraints.push_back(std::move(constraint));
+    }
 }

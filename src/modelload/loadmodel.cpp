@@ -229,7 +229,7 @@ bool FillModel(const CModelDoc& document, const char* path, CompleteModel& loade
         if ((loaded.m_pMorphs = MakeMorphSet(document, errors)))
             build.m_Meshes[0].m_pMesh->m_morphSet = loaded.m_MorphResource.Fill(path, "kmorf", loaded.m_pMorphs.Get());
         AddAttachments(document, *build.m_Meshes[0].m_pMesh, errors);
-        AddConstraints(document, bones, *build.m_Meshes[0].m_pMesh);
+        AddConstraints(document, bones, *build.m_Meshes[0].m_pMesh, errors);
         AddHitBoxSets(document, bones, loaded.m_Meshes, *build.m_Meshes[0].m_pMesh);
     }
     AddPhysics(document, bones, loaded.m_Physics, errors);

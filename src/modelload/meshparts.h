@@ -13,7 +13,7 @@ class CModelDocErrorList;
 enum HitBoxShape_t : uint8_t { HITBOX_BOX, HITBOX_SPHERE, HITBOX_CAPSULE };
 
 void AddAttachments(const CModelDoc& document, CRenderMesh& mesh, CModelDocErrorList& errors);
-void AddConstraints(const CModelDoc& document, const CBoneList& bones, CRenderMesh& mesh);
+void AddConstraints(const CModelDoc& document, const CBoneList& bones, CRenderMesh& mesh, CModelDocErrorList& errors);
 // Automatic sets get a box for each bone that the meshes are skinned to.
 void AddHitBoxSets(const CModelDoc& document, const CBoneList& bones,
                    std::span<const std::shared_ptr<const CPolygonMeshData>> meshes, CRenderMesh& mesh);

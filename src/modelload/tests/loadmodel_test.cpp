@@ -309,6 +309,25 @@ TEST_F(LoadModelTest, WhatTheModelRefersToInVainIsNamed) {
         EXPECT_EQ(getWarnings(c.nodes), *c.warnings ? "There is no " + std::string(c.warnings) + '\n' : "");
 }
 
+TEST_F(LoadModelTest, AnAimConstraintWithoutAnAimIsNamed) {
+    const TestWorkspace workspace{{"content/village/models/triangle.smd", kTriangle},
+                                  {"content/village/materials/wood.kmat", ""}};
+    const std::string input = R"({ _class = "AnimConstraintBoneInput" parent_bone = "arm" }, )";
+    for (const auto& [upType, inputs, isNamed] :
+         {std::tuple("0", input, true), {"1", input, false}, {"2", input, true}, {"0", input + input, false}}) {
+        CModelDoc document;
+        ASSERT_TRUE(document.LoadFromText(ModelText(std::string(R"(
+            { _class = "RenderMeshFile" name = "body" filename = "models/triangle.smd" },
+            { _class = "AnimConstraintAim" name = "eye" up_type = )") +
+                                                    upType + " children = [ " + inputs + "] }")));
+        CModelDocErrorList errors;
+        ASSERT_TRUE(LoadModel(document, "models/test.kmdl", GetMeshFileLoader(), errors));
+        ASSERT_EQ(errors.m_Warnings.Count(), isNamed) << upType;
+        if (!isNamed) continue;
+        EXPECT_NE(errors.m_Warnings[0].m_Text.find("AnimConstraintAim eye does nothing"), CUtlString::npos);
+    }
+}
+
 TEST_F(LoadModelTest, BodyGroupsLevelsOfDetailAndConfigurationsChooseMeshes) {
     const TestWorkspace workspace{{"content/village/models/triangle.smd", kTriangle}};
     std::string meshes;
