@@ -126,10 +126,21 @@ public:
 
 private:
     // Since version 22 an element says it. A text may still stand beside it, and means nothing.
-    static bool IsYUp(const CDmxElement& model) {
+    bool IsYUp(const CDmxElement& model) const {
         constexpr int32_t kY = 2;
         if (const CDmxElement* axes = model.FindElement("axisSystem")) return GetValue(axes, "upAxis", kY) == kY;
-        return K_stricmp_fast(model.FindString("upAxis"), "Y") == 0;
+        const std::string_view text = model.FindString("upAxis");
+        return text.empty() ? IsFromMaya(m_Root) || IsFromMaya(model) : StartsWithNoCase(text, "Y");
+    }
+
+    // Which has Y up when its files don't tell.
+    static bool IsFromMaya(const CDmxElement& element) {
+        for (const CDmxAttribute& attribute : element.attributes) {
+            if (K_stristr_fast(attribute.name, "exportTags") == std::string_view::npos) continue;
+            const CDmxElement* tags = element.FindElement(attribute.name);
+            return tags && K_stricmp_fast(tags->FindString("app"), "maya") == 0;
+        }
+        return false;
     }
 
     // --- The tree ---

@@ -96,7 +96,8 @@ public:
             id + 2,
             "Geometry::" + name + ".001",
             "Shape",
-            "Indexes: *1 { a: " + vertices + " }\nVertices: *3 { a: " + moves + " }\nNormals: *3 { a: 0,0,0 }\n");
+            "Indexes: *1 { a: " + vertices + " }\nVertices: *3 { a: " + moves + " }\nNormals: *3 { a: " + moves +
+                " }\n");
         Connect(id + 2, id + 1);
     }
 

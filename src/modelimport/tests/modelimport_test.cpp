@@ -335,7 +335,8 @@ TEST_F(ModelImport, ElementFilesSayWhatIsUp) {
                  {textY, true},
                  {axes("2"), true},
                  {textZ + axes("2"), true}, // of files that have both, the element knows it
-                 {textY + axes("3"), false}};
+                 {textY + axes("3"), false},
+                 {"\"exportTags\" \"DmeExportTags\" { \"app\" \"string\" \"Maya\" }", true}};
     for (const auto& c : cases) {
         const TestWorkspace workspace{{"content/village/models/square.dmx", ReplaceText(kDmx, textZ, c.text)}};
         Scene scene;
