@@ -103,14 +103,23 @@ private:
                 AddMaterial(text);
             if (!texts.empty()) return;
         }
-        // One for each set of faces, which may be called like it, or for the whole mesh.
+        // One for each set of faces, which may be called like it, and one for the rest.
+        const auto countNumbers = [&](const OgawaProperty* schema, const char* name) {
+            const OgawaProperty* numbers = schema ? schema->FindChild(name) : nullptr;
+            return numbers ? ReadOgawaNumbers<int32_t>(source, *numbers).size() : 0;
+        };
+        const std::optional<std::string> own = FindAlembicMaterial(source, geometry);
         bool hasFaceSets = false;
+        size_t facesInSets = 0;
         for (const OgawaObject& child : mesh.children) {
             if (!child.HasSchema("AbcGeom_FaceSet_v1")) continue;
-            AddMaterial(FindAlembicMaterial(source, child.properties.FindChild(".faceset")).value_or(child.name));
+            const OgawaProperty* faces = child.properties.FindChild(".faceset");
+            AddMaterial(FindAlembicMaterial(source, faces).value_or(child.name));
             hasFaceSets = true;
+            if (own) facesInSets += countNumbers(faces, ".faces");
         }
-        if (!hasFaceSets) AddMaterial(FindAlembicMaterial(source, geometry).value_or(kErrorMaterial));
+        if (!hasFaceSets || (own && facesInSets < countNumbers(geometry, ".faceCounts")))
+            AddMaterial(own.value_or(kErrorMaterial));
     }
 };
 
