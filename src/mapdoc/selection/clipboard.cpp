@@ -8,12 +8,13 @@ CTolmerClipboard::CTolmerClipboard() : m_Document(MAPDOC_NOT_INTERACTIVE | MAPDO
 
 bool CTolmerClipboard::IsEmpty() const { return m_Nodes.empty(); }
 
-// All that instances among the nodes show, and what is shown inside of that.
+// All that instances among the nodes show, and what is shown inside of that. Proxies choose anew where they are pasted.
 static std::vector<CMapNode*> FindTargets(std::span<CMapNode* const> nodes) {
     std::vector<CMapNode*> open(nodes.begin(), nodes.end()), targets;
     for (size_t i = 0; i < open.size(); ++i) { // grows
         const auto add = [&](CMapNode* node) {
-            CMapNode* target = node->IsInstance() ? static_cast<CMapInstance*>(node)->GetTarget() : nullptr;
+            const bool isRegular = node->GetInstanceKind() == MapInstanceKind::Regular;
+            CMapNode* target = isRegular ? static_cast<CMapInstance*>(node)->GetTarget() : nullptr;
             if (!target || target->IsWorld() || std::ranges::count(open, target)) return;
             open.push_back(target);
             targets.push_back(target);

@@ -4,6 +4,7 @@
 #include "mapdoc/hittest.h"
 #include "mapdoc/instances/editscopes.h"
 #include "mapdoc/proxies/proxy.h"
+#include "mapdoc/selection/clipboard.h"
 #include "mapdoc/tileinstances/subinstance.h"
 
 namespace {
@@ -136,6 +137,17 @@ TEST_F(ProxyTest, CopiesOfAGroupAndItsProxyBelongTogether) {
     EXPECT_EQ(copy->GetTargetGroup(), copies[0]);
     ASSERT_TRUE(copy->GetPreview());
     EXPECT_EQ(copy->GetPreview()->GetTarget()->GetParent(), copies[0]);
+}
+
+TEST_F(ProxyTest, WhatAProxyShowsStaysInItsMap) {
+    proxy->SetTargetGroup(group);
+    m_Map.GetSelection().Select(std::array{MapItem_t(*proxy)}, SELECT_REPLACE);
+    GetTolmerClipboard().Copy(m_Map.GetSelection());
+    CMapDoc other;
+    ASSERT_TRUE(other.NewMap("maps/other.kmap"));
+    const CUtlVector<CMapNode*> pasted = GetTolmerClipboard().Paste(other);
+    EXPECT_EQ(other.GetWorld()->GetChildNodes(), pasted);
+    EXPECT_EQ(GetTolmerClipboard().Paste(m_Map).Count(), 1);
 }
 
 TEST_F(ProxyTest, SubInstancesShowANodeOfAPrefab) {
