@@ -18,7 +18,7 @@ namespace {
 
 // The attributes of one class in a family, and the whole list with those of its bases.
 struct Table {
-    std::vector<std::unique_ptr<CMemberToolAttr>> own;
+    std::vector<std::unique_ptr<CMemberToolAttr>> own, inherited; // the latter of plain structures alone
     std::vector<IBaseToolAttr*> all;
 };
 
@@ -46,10 +46,15 @@ const Table& GetTable(const ClassInfo& info, const ToolAttrFamily& family) {
     Table& table = place->second;
     if (!isNew) return table;
     if (const ClassInfo* base = FindAttributeBase(info)) table.all = GetTable(*base, family).all;
+    if (!family.root || !info.DerivesFrom(*family.root)) // paths name the class itself
+        for (IBaseToolAttr*& attribute : table.all) {
+            table.inherited.push_back(static_cast<CMemberToolAttr*>(attribute)->CloneFor(info));
+            attribute = table.inherited.back().get();
+        }
     for (const FieldInfo& field : info.fields) {
         if (!field.options.label) continue;
         std::erase_if(table.all, [&](IBaseToolAttr* other) { return !K_stricmp_fast(other->GetName(), field.Key()); });
-        table.own.push_back(std::make_unique<CMemberToolAttr>(info, field, family));
+        table.own.push_back(std::make_unique<CMemberToolAttr>(info, info, field, family));
         table.all.push_back(table.own.back().get());
     }
     if (HasOwnAttributesFirst(info)) std::ranges::rotate(table.all, table.all.end() - std::ssize(table.own));

@@ -42,7 +42,8 @@ struct ToolAttrFamily {
 };
 
 // The attributes of the class and its bases, those of the bases first. Always the same objects, which live until the
-// program ends; derived classes share them. One that a derived class declares again takes the place of the base's.
+// program ends; derived classes share them, unless they are plain structures. One that a derived class declares again
+// takes the place of the base's.
 std::span<IBaseToolAttr* const> GetToolAttributes(const ClassInfo& info, const ToolAttrFamily& family);
 // By name; null when there is none.
 IBaseToolAttr* FindToolAttribute(std::span<IBaseToolAttr* const> attributes, std::string_view name, bool anyCase);

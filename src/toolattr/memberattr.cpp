@@ -6,11 +6,12 @@
 
 static constexpr ToolAttrHooks kNoHooks;
 
-CMemberToolAttr::CMemberToolAttr(const ClassInfo& owner, const FieldInfo& field, const ToolAttrFamily& family)
-    : CValueToolAttr(*field.type, family), m_Owner(owner), m_Field(field), m_Options(field.options),
+CMemberToolAttr::CMemberToolAttr(const ClassInfo& info, const ClassInfo& owner, const FieldInfo& field,
+                                 const ToolAttrFamily& family)
+    : CValueToolAttr(*field.type, family), m_Class(info), m_Owner(owner), m_Field(field), m_Options(field.options),
       m_Hooks(field.options.hooks ? *field.options.hooks : kNoHooks),
       m_bOfRoot(family.root && owner.DerivesFrom(*family.root)),
-      m_PathClass(m_bOfRoot ? family.root->cppName : owner.cppName), m_Metadata(KV3BasicType::Table),
+      m_PathClass(m_bOfRoot ? family.root->cppName : info.cppName), m_Metadata(KV3BasicType::Table),
       m_IntRange{int(m_Options.min), int(m_Options.max)}, m_FloatRange{float(m_Options.min), float(m_Options.max)},
       m_bRebuildEditor(m_Options.flags & TOOLATTR_REBUILD_EDITOR) {
     if (*family.keyPrefix) m_LocKey.Format("%s.%s.%s", family.keyPrefix, GetClassName(), field.Key());
@@ -30,7 +31,7 @@ CMemberToolAttr::CMemberToolAttr(const ClassInfo& owner, const FieldInfo& field,
 
 void* CMemberToolAttr::FindObject(const ToolAttrPath& path) const {
     if (!path.m_pObject || path.m_ClassToken != m_PathClass) return nullptr;
-    if (!m_bOfRoot) return path.m_pObject;
+    if (!m_bOfRoot) return CastToBase(path.m_pObject, m_Class, m_Owner);
     const ObjectRef whole = FindWholeObject(*m_Family.root, path.m_pObject);
     return whole.info->DerivesFrom(m_Owner) ? CastToBase(whole.object, *whole.info, m_Owner) : nullptr;
 }

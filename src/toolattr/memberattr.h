@@ -92,7 +92,13 @@ private:
 // A member of a declared class.
 class CMemberToolAttr final : public CValueToolAttr, public IValueAccess, public IToolAttr_SaveLoad {
 public:
-    CMemberToolAttr(const ClassInfo& owner, const FieldInfo& field, const ToolAttrFamily& family);
+    // Of objects of the class, which has the member itself or inherits it from `owner`.
+    CMemberToolAttr(const ClassInfo& info, const ClassInfo& owner, const FieldInfo& field,
+                    const ToolAttrFamily& family);
+    // The same member of a class derived from `owner`.
+    std::unique_ptr<CMemberToolAttr> CloneFor(const ClassInfo& info) const {
+        return std::make_unique<CMemberToolAttr>(info, m_Owner, m_Field, m_Family);
+    }
 
     const char* GetName() override { return m_Field.Key(); }
     const char* GetClassName() override { return m_Family.usesCppNames ? m_Owner.cppName : m_Owner.Name(); }
@@ -151,11 +157,11 @@ private:
     // The path's object as the member's class; null when it is none.
     void* FindObject(const ToolAttrPath& path) const;
 
-    const ClassInfo& m_Owner;
+    const ClassInfo &m_Class, &m_Owner;
     const FieldInfo& m_Field;
     const FieldOptions& m_Options;
     const ToolAttrHooks& m_Hooks;
-    const bool m_bOfRoot; // paths point to the family's root class, else to m_Owner
+    const bool m_bOfRoot; // paths point to the family's root class, else to m_Class
     const CUtlStringToken m_PathClass;
     CUtlString m_LocKey;
     KeyValues3 m_Metadata;

@@ -18,6 +18,13 @@ struct CLampBulb {
 };
 CLASS(CLampBulb, void)
 
+struct CDimmedBulb : CLampBulb {
+    FIELDS(CDimmedBulb)
+    FIELD(float, m_flDimming, 0, .key = "dimming", .label = "Dimming")
+    END_FIELDS
+};
+CLASS(CDimmedBulb, CLampBulb)
+
 struct CTestItem {
     virtual ~CTestItem() = default;
     FIELDS(CTestItem)
@@ -109,6 +116,17 @@ TEST_F(ToolAttributes, DescribeMembersWithALabelBaseFirst) {
     EXPECT_STREQ(offset.GetDisplayName(m_Path), "Offset");
     EXPECT_EQ(Find("level").GetEditKind(), EDIT_RANGE);
     EXPECT_EQ(Find("level").AsValue()->GetIntRange()->maximum, 10);
+}
+
+TEST_F(ToolAttributes, ReachInheritedMembersOfStructures) {
+    CDimmedBulb bulb;
+    const std::span<IBaseToolAttr* const> attributes = GetToolAttributes(CDimmedBulb::s_classInfo, kFamily);
+    for (const char* name : {"watts", "dimming"}) {
+        const ToolAttrPath path{this, "CDimmedBulb", &bulb};
+        EXPECT_TRUE(FindToolAttribute(attributes, name, false)->AsValue()->SetValueFromString(path, "40")) << name;
+    }
+    EXPECT_EQ(bulb.m_flWatts, 40);
+    EXPECT_EQ(bulb.m_flDimming, 40);
 }
 
 TEST_F(ToolAttributes, TellTheRootBeforeAndAfterAChange) {

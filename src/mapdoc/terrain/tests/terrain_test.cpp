@@ -127,6 +127,24 @@ protected:
     CMapTerrainGroupInputs* m_pInside = Add<CMapTerrainGroupInputs>(m_pGroup);
 };
 
+TEST_F(TerrainGroupTest, OutputsAreConnectedThroughTheirAttributes) {
+    auto* layer = Add<CMapTerrainLayerPaintable>(m_pGroup);
+    auto* outputs = Add<CMapTerrainGroupOutputs>(m_pGroup);
+    outputs->m_InternalInputs.resize(1);
+    IToolAttr_Array* list = outputs->FindAttribute("internalInputs")->AsArray();
+    IToolAttr_Table* output = list->GetElement(outputs->GetPath(), 0)->AsTable();
+    ToolAttrPath path;
+    output->GetMemberPath(outputs->GetPath(), &path);
+    CUtlVector<IBaseToolAttr*> members;
+    output->GetAttributes(path, members);
+    const auto set = [&](const char* name, const std::string& value) {
+        EXPECT_TRUE(FindToolAttribute(members, name, false)->AsValue()->SetValueFromString(path, value.c_str()));
+    };
+    set("sourceNodeId", std::to_string(int(layer->m_nNodeID)));
+    set("sourceOutputName", "Out");
+    EXPECT_EQ(outputs->m_InternalInputs[0].FindLayer(*outputs), layer);
+}
+
 TEST_F(TerrainGroupTest, InputsFollowTheNamesInside) {
     auto* layer = Add<CMapTerrainLayerPaintable>();
     SetNames({"Height", "height", "Mask"});
