@@ -6,9 +6,12 @@
 class CCompositeAttribute final : public IBaseToolAttr, public IToolAttr_Value, public IToolAttr_Table {
 public:
     explicit CCompositeAttribute(CompositeParameter_t parameter);
-    CCompositeAttribute(const CUtlString& name, CompositeParameter_t::Type type) // of what no material has
-        : CCompositeAttribute({name, type, {}, KeyValues3()}) {}
+    CCompositeAttribute(const CUtlString& name, CompositeParameter_t::Type type) // left by another material
+        : CCompositeAttribute({name, type, {}, KeyValues3()}) {
+        m_bOfMaterial = false;
+    }
     const CompositeParameter_t& GetParameter() const { return m_Parameter; }
+    bool IsOfMaterial() const { return m_bOfMaterial; }
     bool IsTexture() const { return m_Parameter.type == CompositeParameter_t::TEXTURE; }
     // As a renderer takes it.
     CompositeRequest_t::Value GetShaderValue(const KeyValues3& values) const;
@@ -42,6 +45,7 @@ private:
     bool SetValue(const ToolAttrPath& path, const KeyValues3& value);
 
     const CompositeParameter_t m_Parameter;
+    bool m_bOfMaterial = true;
     CUtlString m_Label;
     ToolAttrIntRange_t m_IntRange;
     ToolAttrFloatRange_t m_FloatRange;

@@ -65,6 +65,19 @@ CTerrainInput* CMapTerrainLayerComposite::FindTextureInput(const CUtlString& nam
 }
 
 void CMapTerrainLayerComposite::GetInputs(CUtlVector<CTerrainInput*>& inputs) {
+    // This is asked each frame: a material that isn't there isn't looked for again.
+    if (m_AttributesOf != GetMaterialName() || !m_Attributes.empty()) GetShaderAttributes();
+    const bool isMaterialKnown =
+        std::ranges::any_of(m_Attributes, [](const auto& attribute) { return attribute->IsOfMaterial(); });
+    for (CTerrainInput& input : m_TextureInputs)
+        if (!isMaterialKnown || std::ranges::any_of(m_Attributes, [&](const auto& attribute) {
+                return attribute->IsOfMaterial() && attribute->IsTexture() &&
+                       attribute->GetParameter().name == input.m_Name;
+            }))
+            inputs.push_back(&input);
+}
+
+void CMapTerrainLayerComposite::GetStoredInputs(CUtlVector<CTerrainInput*>& inputs) {
     for (CTerrainInput& input : m_TextureInputs) inputs.push_back(&input);
 }
 
@@ -136,7 +149,8 @@ CompositeRequest_t CMapTerrainLayerComposite::MakeRequest() {
                                .terrainSize = m_Samples.terrainSize,
                                .textures = {},
                                .values = {}};
-    for (const CCompositeAttribute* attribute : GetShaderAttributes())
+    for (const CCompositeAttribute* attribute : GetShaderAttributes()) {
+        if (!attribute->IsOfMaterial()) continue; // another mode has left it
         if (attribute->IsTexture()) {
             const CTerrainInput* input = FindTextureInput(attribute->GetParameter().name);
             const CMapTerrainLayer* layer = input ? input->FindLayer(*this) : nullptr;
@@ -145,6 +159,7 @@ CompositeRequest_t CMapTerrainLayerComposite::MakeRequest() {
         } else if (attribute->GetParameter().type != CompositeParameter_t::UNKNOWN) {
             request.values.push_back(attribute->GetShaderValue(m_ShaderValues));
         }
+    }
     return request;
 }
 

@@ -33,6 +33,7 @@ public:
     CUtlString GetGraphName() const override;
     void SetCreateParameter(const char* mode) override { Set(&CMapTerrainLayerComposite::m_CompositeMode, mode); }
     void GetInputs(CUtlVector<CTerrainInput*>& inputs) override;
+    void GetStoredInputs(CUtlVector<CTerrainInput*>& inputs) override; // also those of other modes
     void Update(TerrainUpdateRecord_t& record) override;
     void OnMemberChanged(const void* member) override;
     void GetAttributes(const ToolAttrPath& path, CUtlVector<IBaseToolAttr*>& attributes) override;

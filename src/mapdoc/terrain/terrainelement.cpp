@@ -199,7 +199,7 @@ void CMapTerrainElement::RemapReferences(const CloneMap& clones, bool dropOthers
     std::unordered_map<int, int> ids;
     for (const auto& [source, clone] : clones) ids[source->m_nNodeID] = clone->m_nNodeID;
     CUtlVector<CTerrainInput*> inputs;
-    GetInputs(inputs);
+    GetStoredInputs(inputs);
     MarkModified();
     for (CTerrainInput* input : inputs)
         if (const auto found = ids.find(input->m_nSourceNodeID); found != ids.end())

@@ -82,6 +82,8 @@ public:
     virtual CMapNode* GetContentNode() const { return nullptr; }
     bool AcceptsChild(const CMapNode& child) const override; // elsewhere, an element would never be updated
     virtual void GetInputs(CUtlVector<CTerrainInput*>& /*inputs*/) {}
+    // With those that it doesn't read at present.
+    virtual void GetStoredInputs(CUtlVector<CTerrainInput*>& inputs) { GetInputs(inputs); }
     // Those that it reads: one for each input, null where nothing is connected.
     virtual void GetSourceLayers(CUtlVector<CMapTerrainLayer*>& layers);
     virtual void GetOutputNames(CUtlVector<CUtlString>& /*names*/) const {}

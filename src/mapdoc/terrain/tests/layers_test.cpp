@@ -232,12 +232,14 @@ public:
     ~TestCompositor() { g_pTerrainCompositor = nullptr; }
 
     std::vector<CompositeParameter_t> GetParameters(const char* material) override {
-        if (std::string_view(material) != "materials/tools/terrain/composite_Add.kmat") return {};
+        const std::string_view mode = std::string_view(material).substr(strlen("materials/tools/terrain/composite_"));
+        if (mode != "Add.kmat" && mode != "Slope.kmat") return {};
+        const char* texture = mode == "Add.kmat" ? "source" : "hills";
         CompositeParameter_t strength{"strength", CompositeParameter_t::FLOAT, {}, KeyValues3(), 0, 2};
         strength.defaultValue.SetDouble(0.25);
         CompositeParameter_t color{"color", CompositeParameter_t::COLOR, {}, KeyValues3()};
         color.defaultValue.SetColor(Color(255, 0, 0, 255));
-        return {{"source", CompositeParameter_t::TEXTURE, {}, KeyValues3()}, strength, color};
+        return {{texture, CompositeParameter_t::TEXTURE, {}, KeyValues3()}, strength, color};
     }
     bool Render(const CompositeRequest_t& request, std::span<float> samples) override {
         last = request;
@@ -318,6 +320,38 @@ TEST_F(TerrainTest, CompositesAreRenderedFromOtherLayers) {
     layer->SetCreateParameter("Add");
     EXPECT_TRUE(layer->GetPropertyValue("strength", value));
     EXPECT_EQ(value, "1.5");
+}
+
+TEST_F(TerrainTest, CompositesReadOnlyWhatTheirModeAsksFor) {
+    TestCompositor compositor;
+    auto* source = Add<CMapTerrainLayerPaintable>();
+    auto* layer = Add<CMapTerrainLayerComposite>();
+    const auto getInputs = [](CMapTerrainLayerComposite& of) {
+        CUtlVector<CTerrainInput*> inputs;
+        of.GetInputs(inputs);
+        std::string names;
+        for (const CTerrainInput* input : inputs) names += input->m_Name + " ";
+        return names;
+    };
+    layer->SetCreateParameter("Add");
+    EXPECT_EQ(getInputs(*layer), "source ") << "at once";
+    layer->m_TextureInputs[0].Connect(*source);
+    layer->SetCreateParameter("Slope");
+    EXPECT_EQ(getInputs(*layer), "hills ");
+
+    ASSERT_TRUE(m_Map.SaveMapFile("maps/saved.kmap"));
+    CMapDoc loaded;
+    ASSERT_TRUE(loaded.LoadMapFile("maps/saved.kmap"));
+    auto* same =
+        ElementCast<CMapTerrainLayerComposite>(loaded.GetWorld()->FindNodeByReferenceID(layer->m_nReferenceID));
+    EXPECT_EQ(getInputs(*same), "hills ");
+
+    CMapNode* const terrains[] = {m_pTerrain};
+    const CUtlVector<CMapNode*> copies = m_Map.CloneObjects(terrains);
+    auto* copy = static_cast<CMapTerrainLayerComposite*>(copies[0]->GetChildNodes()[1]);
+    copy->SetCreateParameter("Add");
+    EXPECT_EQ(getInputs(*copy), "source ");
+    EXPECT_EQ(copy->m_TextureInputs[0].FindLayer(*copy), copies[0]->GetChildNodes()[0]) << "kept, and led along";
 }
 
 // --- Prefabs --------------------------------------------------------------------------------------------
