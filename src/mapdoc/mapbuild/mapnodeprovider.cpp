@@ -137,7 +137,7 @@ bool PrepareMapForCompile(CMapDoc& document) {
     if (document.IsFullEditorDocument() || !document.GetWorld()) return false;
     g_pMapFileManager->SetPrepared(document);
     BringUpToDate(document);
-    const CUndoScope undo("Prepare For Compile");
+    const CDisableUndo disableUndo; // the user's steps belong to the map that is edited
     HandleSet instances, prepared;
     while (true) { // what is prepared may place prefabs, and must not be copied: its parts would be there twice
         CollapseInstances(document, instances);

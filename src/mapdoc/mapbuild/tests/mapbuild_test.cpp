@@ -201,7 +201,9 @@ TEST_F(MapBuildTest, AMapIsBuiltAsTheEditorShowsIt) {
 
     CMapDoc built(MAPDOC_NOT_INTERACTIVE);
     ASSERT_TRUE(built.LoadMapFile("maps/all.kmap"));
+    const int steps = g_pDataModel->GetUndoRecordCount();
     ASSERT_TRUE(PrepareMapForCompile(built));
+    EXPECT_EQ(g_pDataModel->GetUndoRecordCount(), steps) << "the user works in another map";
     CMapNodeProviders providers;
     std::string found;
     const auto visit = [&](auto& self, ITolmerMapNode& node) -> void {
