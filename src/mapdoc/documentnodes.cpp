@@ -136,7 +136,9 @@ void CMapDoc::DeleteNode(CMapNode* node, bool prune) {
     parent = g_pDataModel->GetElement<CMapNode>(parentHandle);
     if (!parent) return; // it went with the last of these
     const bool isEmpty = parent->IsGroup() ? parent->GetChildNodes().empty() : isMesh && IsEmptyBrushEntity(*parent);
-    if (prune && isEmpty && !parent->IsInstanceTarget()) DeleteNode(parent, true);
+    if (!prune || !isEmpty || parent->IsInstanceTarget()) return;
+    for (CMapNode* other : parent->GetChildNodes()) parent->GetParent()->AddChild(other); // what the user has put there
+    DeleteNode(parent, true);
 }
 
 void CMapDoc::DeleteNodes(std::span<CMapNode* const> nodes, bool prune) {

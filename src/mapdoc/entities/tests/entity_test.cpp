@@ -94,11 +94,13 @@ TEST_F(EntityTest, GoesWithItsLastMesh) {
         mesh = m_Map.CreateNode<CMapMesh>("", door);
         static_cast<CMapMesh*>(mesh)->GetPolyMesh() = MakeGrid(1, 1);
     }
+    auto* lamp = m_Map.CreateNode<CMapNode>("lamp", door);
     const DmElementHandle_t handle = door->GetHandle();
     m_Map.DeleteNode(meshes[0]);
     EXPECT_TRUE(g_pDataModel->GetElement(handle));
     m_Map.DeleteNode(meshes[1]);
     EXPECT_FALSE(g_pDataModel->GetElement(handle));
+    EXPECT_EQ(lamp->GetParent(), m_Map.GetWorld());
 }
 
 TEST_F(EntityTest, OldMapsHaveThePlaceAmongTheKeys) {
