@@ -2,6 +2,7 @@
 
 #include "curvelog/rotations.h"
 #include "datamodel/undorecords.h"
+#include "morv0/logging.h"
 #include "movieobjects/channel.h"
 #include "movieobjects/elementlinks.h"
 #include "movieobjects/rigattributes.h"
@@ -153,11 +154,31 @@ template <class T> static void RecordValue(const CDmAttribute& attribute) {
             std::make_unique<CUndoAttributeSetValueElement<T>>(attribute, attribute.GetValue<T>()));
 }
 
+// The slave of another constraint that writes this attribute of the node's transform.
+static CDmeConstraintSlave* FindOtherSlave(const CDmeRigBaseConstraintOperator* own, const CDmeDag& dag,
+                                           CDmAttribute* written) {
+    for (CDmeConstraintSlave* slave : FindReferrers<CDmeConstraintSlave>(dag, {.attribute = "target"}))
+        for (auto* constraint : FindReferrers<CDmeRigBaseConstraintOperator>(*slave)) {
+            CUtlVector<CDmAttribute*> outputs;
+            constraint->GetOutputAttributes(outputs);
+            if (constraint != own && outputs.HasElement(written)) return slave;
+        }
+    return nullptr;
+}
+
 void CDmeRigBaseConstraintOperator::RedirectChannelsToSlave() {
     for (CDmeConstraintSlave* slave : GetConstrainedSlaves()) {
         const CDmeDag* dag = GetDag(slave);
         const CDmeTransform* transform = dag ? dag->m_Transform.Get() : nullptr;
         if (!transform) continue;
+        CUtlVector<CDmAttribute*> written;
+        AddTransformAttributes(dag, m_Kind.writes, written);
+        if (std::ranges::any_of(written, [&](CDmAttribute* part) { return FindOtherSlave(this, *dag, part); }))
+            Warning(
+                "%s: another constraint moves '%s' as well, and only one of them has an effect. Give one constraint "
+                "several targets\n",
+                GetName(),
+                dag->GetName());
         slave->m_Position = transform->m_Position;
         slave->m_Orientation = transform->m_Orientation;
         // Nothing records what the constraint does to the node while the scene plays.
@@ -173,18 +194,6 @@ void CDmeRigBaseConstraintOperator::RedirectChannelsToSlave() {
 // What the animator grabs has to say what its channel copies, or the node would jump back.
 static CDmeTransformControl* GetCopiedControl(const CDmeChannel& channel) {
     return channel.m_nMode == CHANNEL_PASS ? ElementCast<CDmeTransformControl>(channel.m_FromElement) : nullptr;
-}
-
-// The slave of another constraint that writes this attribute of the node's transform.
-static CDmeConstraintSlave* FindOtherSlave(const CDmeRigBaseConstraintOperator* leaving, const CDmeDag& dag,
-                                           CDmAttribute* written) {
-    for (CDmeConstraintSlave* slave : FindReferrers<CDmeConstraintSlave>(dag, {.attribute = "target"}))
-        for (auto* constraint : FindReferrers<CDmeRigBaseConstraintOperator>(*slave)) {
-            CUtlVector<CDmAttribute*> outputs;
-            constraint->GetOutputAttributes(outputs);
-            if (constraint != leaving && outputs.HasElement(written)) return slave;
-        }
-    return nullptr;
 }
 
 void CDmeRigBaseConstraintOperator::RestoreChannelsToTransform() {

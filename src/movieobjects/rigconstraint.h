@@ -1,9 +1,10 @@
 #pragma once
 // Constraints: operators that make a node follow others. rigconstraints.h has the kinds.
 //
-// A constraint weighs its targets. As far as their weights don't add up to 1, the node stays in its base pose: what its
-// animation says. While the constraint is in use, the channels that would write the node's transform write that pose,
-// which the constraint's slave keeps.
+// A constraint weighs its targets, of which it may have many: of two constraints that move one node only one has an
+// effect. As far as the weights don't add up to 1, the node stays in its base pose: what its animation says. While the
+// constraint is in use, the channels that would write the node's transform write that pose, which the constraint's
+// slave keeps.
 
 #include "datamodel/partowner.h"
 #include "movieobjects/operator.h"
