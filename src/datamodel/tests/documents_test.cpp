@@ -542,6 +542,23 @@ TEST_F(DocumentTest, FilesAreReplacedAsAWholeOrNotAtAll) {
     EXPECT_FALSE(g_pDataModel->RestoreFromFile("maps/none.dmx", "CONTENT", "", &none));
 }
 
+TEST_F(DocumentTest, ACopyOfAnOpenFileIsADocumentOfItsOwn) {
+    TestWorkspace workspace{{"content/village/a.dmx", ""}};
+    workspace.Host().FillGlobals();
+    for (const char* encoding : {"binary", "binary_seqids", "keyvalues2"}) {
+        m_pRoot->m_flSize = 1;
+        CDmElement* roots[2];
+        for (const int i : {0, 1}) {
+            const std::string name = "copy" + std::to_string(i) + ".dmx";
+            ASSERT_TRUE(g_pDataModel->SaveToFile(name, "CONTENT", encoding, "test", m_pRoot));
+            ASSERT_TRUE(g_pDataModel->RestoreFromFile(name, "CONTENT", "", &roots[i]));
+        }
+        ElementCast<CTestNode>(roots[1])->m_flSize = 2;
+        EXPECT_EQ(ElementCast<CTestNode>(roots[0])->m_flSize, 1) << encoding;
+        for (const CDmElement* root : roots) g_pDataModel->RemoveFileId(root->GetFileId());
+    }
+}
+
 TEST_F(DocumentTest, NewFilesLieWhereTheyAreFoundAgain) {
     TestWorkspace workspace{{"content/village/maps/old.dmx", "old"}};
     workspace.Host().FillGlobals();
