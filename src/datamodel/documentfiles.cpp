@@ -39,7 +39,9 @@ bool CDmDocuments::SaveToFile(TextView file, const char* pathID, TextView encodi
         Warning("CDataModel: Unable to write file \"%s\"\n", path.c_str());
         return false;
     }
-    g_pDataModel->SetFileTimeStamp(g_pDataModel->FindFileId(path), g_pFullFileSystem->GetFileTime(path.c_str()));
+    const DmFileId_t id = g_pDataModel->FindFileId(path);
+    g_pDataModel->SetFileTimeStamp(id, g_pFullFileSystem->GetFileTime(path.c_str()));
+    g_pDataModel->SetFileFormat(id, format);
     return true;
 }
 

@@ -154,16 +154,21 @@ bool CDmDocuments::Serialize(CUtlBuffer& buffer, TextView encoding, TextView for
             formatName.c_str());
         return false;
     }
+    const CUtlString firstLine = CUtlString::CreateFormatted("<!-- dmx encoding %s %d format %s %d -->\n",
+                                                             serializer->GetName(),
+                                                             serializer->GetEncodingVersion(),
+                                                             formatName.c_str(),
+                                                             GetCurrentVersion(format));
+    DmxHeader_t header;
+    CUtlBuffer reader = CUtlBuffer::Reading(firstLine);
+    if (serializer->HasVersionHeader() && (!ReadDmxHeader(reader, &header) || header.format != formatName)) {
+        Warning("Serialize: '%s' can't be the name of a format, and nobody could open the document\n",
+                formatName.c_str());
+        return false;
+    }
     const bool isText = !serializer->IsBinary();
     const BufferTypeScope type(buffer, isText, isText && (buffer.ContainsCRLF() || !buffer.IsText()));
-    if (serializer->HasVersionHeader()) {
-        buffer.Printf("<!-- dmx encoding %s %d format %s %d -->\n",
-                      serializer->GetName(),
-                      serializer->GetEncodingVersion(),
-                      formatName.c_str(),
-                      GetCurrentVersion(format));
-        if (!isText) buffer.PutChar('\0');
-    }
+    if (serializer->HasVersionHeader()) buffer.PutString(firstLine); // with a zero in binary documents
     return serializer->Serialize(buffer, g_pDataModel->GetElement(root)) && buffer.IsValid();
 }
 

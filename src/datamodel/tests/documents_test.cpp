@@ -542,6 +542,21 @@ TEST_F(DocumentTest, FilesAreReplacedAsAWholeOrNotAtAll) {
     EXPECT_FALSE(g_pDataModel->RestoreFromFile("maps/none.dmx", "CONTENT", "", &none));
 }
 
+TEST_F(DocumentTest, AFileIsSavedWithAFormatThatOthersCanRead) {
+    TestWorkspace workspace{{"content/village/a.dmx", "old"}};
+    workspace.Host().FillGlobals();
+    const DmFileId_t file = g_pDataModel->FindOrCreateFileId("c:/content/village/a.dmx");
+    for (const std::string& format :
+         {std::string(), std::string("two words"), std::string("-->"), std::string(64, 'a')})
+        for (const char* encoding : {"binary", "keyvalues2"})
+            EXPECT_FALSE(g_pDataModel->SaveToFile("a.dmx", "CONTENT", encoding, format, m_pRoot)) << format;
+    EXPECT_EQ(workspace.Read("content/village/a.dmx"), "old");
+    EXPECT_STREQ(g_pDataModel->GetFileFormat(file), "");
+    EXPECT_TRUE(g_pDataModel->SaveToFile("a.dmx", "CONTENT", "", "test", m_pRoot));
+    EXPECT_STREQ(g_pDataModel->GetFileFormat(file), "test");
+    g_pDataModel->RemoveFileId(file);
+}
+
 TEST_F(DocumentTest, ACopyOfAnOpenFileIsADocumentOfItsOwn) {
     TestWorkspace workspace{{"content/village/a.dmx", ""}};
     workspace.Host().FillGlobals();
