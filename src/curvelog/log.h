@@ -59,8 +59,8 @@ class CDmeLog : public CDmElement {
     void AddLayer(const CDmeLogLayer* layer);
     void RemoveTopLayer(); // out of the log; it isn't destroyed
 
-    // Merges the layers above one into it, with the same values at all times. Then removes redundant keys within the
-    // tolerance, unless it is negative.
+    // Merges the layers above one into it: straight and held curves keep every value, smooth ones nearly do. Then
+    // removes redundant keys within the tolerance, unless it is negative.
     void FlattenLayers(float tolerance, int flags = 0, int baseLayer = 0);
 
     // Writes keys into `out`: the first layer, blended towards the second one or towards a mix of two by the window's

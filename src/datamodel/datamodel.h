@@ -280,7 +280,7 @@ public:
     ~CUndoScope() {
         if (!m_bEnded) g_pDataModel->PopUndo();
     }
-    void Abort() { // takes the changes back
+    void Abort() { // takes the changes back; inside another scope it only ends this one
         if (!m_bEnded) g_pDataModel->AbortUndoableOperation();
         m_bEnded = true;
     }
