@@ -196,11 +196,18 @@ private:
     Asset* Add(int mod, std::string_view path) {
         Asset& added = m_Assets.emplace_back(*this, int(m_Assets.size()), mod, m_Mods[mod].name, path);
         auto [found, isNew] = m_ByName.emplace(added.m_Name, &added);
-        if (isNew)
+        if (isNew) {
             m_Links.MarkChanged(added.m_nNumber);
-        else
+            NoteFolders(added.m_Name);
+        } else {
             m_Assets.pop_back();
+        }
         return found->second;
+    }
+
+    void NoteFolders(const std::string& name) {
+        for (std::string folder = GetFileFolder(name); !folder.empty(); folder = GetFileFolder(folder))
+            if (!m_Folders.insert(folder).second) return;
     }
 
     void ReadTags(const std::string& path);
@@ -214,6 +221,7 @@ private:
     std::shared_mutex m_Mutex;
     std::deque<Asset> m_Assets; // by number
     std::unordered_map<std::string_view, Asset*> m_ByName;
+    std::unordered_set<std::string> m_Folders; // that hold assets, or held them; in lower case
     std::vector<IAssetFileListener*> m_Listeners;
     std::vector<std::string> m_Tags;
     AssetLinks m_Links;
@@ -338,6 +346,7 @@ AssetFileChange_t AssetSystem::Refresh(const std::string& name) {
                 std::exchange(asset, &m_Assets.emplace_back(*this, int(m_Assets.size()), mod, m_Mods[mod].name, path));
             m_ByName.insert_or_assign(former ? std::string_view(former->m_Name) : asset->m_Name, asset);
             if (former) former->m_bExists = former->m_bHasSource = false;
+            NoteFolders(name);
         }
         if (mod < 0 && !asset->m_bExists) return {nullptr, 0};
         asset->m_bHasSource = sourceMod >= 0;
@@ -366,23 +375,21 @@ std::set<std::string> AssetSystem::NamesAt(const std::string& path) {
             if (!below && !K_PathContainsPath(path, folder)) continue;
             auto add = [&](std::string name) {
                 const bool isCompiled = root == "c:/game/";
-                if (isCompiled && !name.ends_with("_c")) return false;
+                if (isCompiled && !name.ends_with("_c")) return;
                 if (isCompiled) name.resize(name.size() - 2);
-                if (name.empty() || IsHidden(name)) return false;
-                name = LowerText(name);
-                const bool isKnown = Find(name) != nullptr;
-                names.insert(std::move(name));
-                return isKnown;
+                if (!name.empty() && !IsHidden(name)) names.insert(LowerText(name));
             };
-            const std::string start = below.value_or("");
-            if (status.exists && !status.isFolder) {
-                add(start);
-            } else if (status.isFolder || !add(start)) {
+            std::string start = below.value_or("");
+            while (start.ends_with('/')) start.pop_back();
+            if (status.isFolder)
                 ListFilesBelow(folder + '/' + start, [&](std::string_view name) { add(ComposeFileName(start, name)); });
-                std::shared_lock lock(m_Mutex);
-                for (auto [name, asset] : m_ByName)
-                    if (asset->m_bExists && (start.empty() || K_PathContainsPath(start, name))) names.emplace(name);
-            }
+            else
+                add(start);
+            std::shared_lock lock(m_Mutex);
+            // Thousands of files may go one after the other, and all assets are only looked through for a folder.
+            if (!start.empty() && !m_Folders.contains(LowerText(start))) continue;
+            for (auto [name, asset] : m_ByName)
+                if (asset->m_bExists && (start.empty() || K_PathContainsPath(start, name))) names.emplace(name);
         }
     return names;
 }

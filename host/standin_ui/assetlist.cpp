@@ -11,6 +11,7 @@
 #include <QLineEdit>
 #include <QShortcut>
 #include <QSortFilterProxyModel>
+#include <QTimer>
 #include <QTreeView>
 #include <QVBoxLayout>
 #include <unordered_set>
@@ -25,13 +26,18 @@ public:
         Refresh();
     }
 
-    void Refresh() {
-        beginResetModel();
-        m_Rows.clear();
-        m_Assets.GetAllAssets(&m_Rows);
+    // False when it holds the same assets as before. What it says of them never changes.
+    bool Refresh() {
+        CUtlVector<IAsset*> rows;
+        m_Assets.GetAllAssets(&rows);
         if (!m_Types.empty())
-            std::erase_if(m_Rows, [&](const IAsset* asset) { return !m_Types.HasElement(asset->GetAssetType()); });
+            std::erase_if(rows, [&](const IAsset* asset) { return !m_Types.HasElement(asset->GetAssetType()); });
+        if (rows == m_Rows) return false;
+        beginResetModel();
+        m_Rows = std::move(rows);
+        for (std::vector<int>& ranks : m_Ranks) ranks.clear();
         endResetModel();
+        return true;
     }
 
     IAsset* At(int row) const { return m_Rows[size_t(row)]; }
@@ -65,7 +71,29 @@ public:
         return QString(m_Assets.GetModName(mod));
     }
 
+    // Where a row stands when they are sorted by this column. To make texts for each comparison would take a second for
+    // 100,000 assets, whenever a search ends.
+    int GetRank(int row, int column) const {
+        std::vector<int>& ranks = m_Ranks[column];
+        if (ranks.empty()) ranks = RankRows(column);
+        return ranks[size_t(row)];
+    }
+
 private:
+    std::vector<int> RankRows(int column) const {
+        std::vector<std::pair<QString, int>> texts; // and their rows
+        for (int row = 0; row < m_Rows.Count(); ++row)
+            texts.emplace_back(data(index(row, column), Qt::DisplayRole).toString(), row);
+        const auto isLess = [](const auto& a, const auto& b) {
+            return a.first.compare(b.first, Qt::CaseInsensitive) < 0;
+        };
+        std::ranges::sort(texts, isLess);
+        std::vector<int> ranks(texts.size());
+        for (size_t i = 1; i < texts.size(); ++i)
+            ranks[texts[i].second] = ranks[texts[i - 1].second] + isLess(texts[i - 1], texts[i]);
+        return ranks;
+    }
+
     QIcon Icon(const char* name) const {
         auto [place, isNew] = m_Icons.try_emplace(name);
         if (isNew) {
@@ -79,6 +107,7 @@ private:
     CUtlVector<const AssetType_t*> m_Types;
     CUtlVector<IAsset*> m_Rows;
     mutable std::map<std::string, QIcon> m_Icons;
+    mutable std::vector<int> m_Ranks[ColumnCount]; // made when they are first asked for
 };
 
 namespace {
@@ -97,6 +126,11 @@ private:
     bool filterAcceptsRow(int row, const QModelIndex&) const override {
         const std::string_view name = static_cast<AssetTableModel*>(sourceModel())->At(row)->GetName();
         return std::ranges::all_of(m_Words, [&](const CUtlString& word) { return name.find(word) != name.npos; });
+    }
+
+    bool lessThan(const QModelIndex& left, const QModelIndex& right) const override {
+        const auto* assets = static_cast<AssetTableModel*>(sourceModel());
+        return assets->GetRank(left.row(), left.column()) < assets->GetRank(right.row(), right.column());
     }
 
     std::vector<CUtlString> m_Words;
@@ -194,10 +228,27 @@ void AssetList::SetPickOne(bool pickOne) {
 }
 
 void AssetList::Refresh() {
+    constexpr int kUnnoticed = 20; // milliseconds
     m_bRefreshPending = false;
+    QElapsedTimer timer;
+    timer.start();
+    ReadAssets();
+    m_nPause = timer.elapsed() < kUnnoticed ? 0 : 4 * timer.elapsed();
+    m_LastRefresh.start();
+}
+
+void AssetList::RefreshSoon() {
+    const qint64 rest = m_LastRefresh.isValid() ? m_nPause - m_LastRefresh.elapsed() : 0;
+    if (rest > 0)
+        QTimer::singleShot(int(rest), this, &AssetList::Refresh);
+    else
+        Refresh();
+}
+
+void AssetList::ReadAssets() {
     const CUtlVector<IAsset*> assets = SelectedAssets();
     const std::unordered_set<const IAsset*> selected(assets.begin(), assets.end());
-    m_pModel->Refresh();
+    if (!m_pModel->Refresh()) return;
 
     // Neighbours are selected together: one range for each row would make the view slow.
     QItemSelection selection;
@@ -216,7 +267,8 @@ void AssetList::Refresh() {
 }
 
 void AssetList::OnAssetFilesChanged(const CUtlVector<AssetFileChange_t>&) {
-    if (!m_bRefreshPending.exchange(true)) QMetaObject::invokeMethod(this, &AssetList::Refresh, Qt::QueuedConnection);
+    if (!m_bRefreshPending.exchange(true))
+        QMetaObject::invokeMethod(this, &AssetList::RefreshSoon, Qt::QueuedConnection);
 }
 
 void AssetList::UpdateCount() {

@@ -5,6 +5,7 @@
 #include "iface/assetsystem.h"
 
 #include <atomic>
+#include <QElapsedTimer>
 #include <QWidget>
 #include <set>
 
@@ -26,8 +27,11 @@ public:
     void SelectAsset(IAsset* asset);            // and scrolls to it, with others around it
     void SetSearchText(const QString& text);    // shown are assets whose name holds every word of it
     void SetPickOne(bool pickOne);
-    // Reads the assets again; the selection stays. Happens by itself when files change.
+    // Reads the assets again; the selection stays. Happens by itself when the asset system hears of changed files.
     void Refresh();
+    // The same after a pause when it takes long and has just been done: a run may change thousands of files, one after
+    // the other, and most of the time belongs to that.
+    void RefreshSoon();
 
 signals:
     void SelectionChanged();
@@ -39,11 +43,14 @@ protected:
 
 private:
     void OnAssetFilesChanged(const CUtlVector<AssetFileChange_t>& changes) override; // on any thread
+    void ReadAssets();
     void UpdateCount();
     std::set<int> SelectedRows() const;
 
     IAssetSystem& m_Assets;
     std::atomic<bool> m_bRefreshPending = false;
+    QElapsedTimer m_LastRefresh;
+    qint64 m_nPause = 0; // after it, in milliseconds
     AssetTableModel* m_pModel;
     QSortFilterProxyModel* m_pFilter;
     QLineEdit* m_pSearch;
