@@ -155,9 +155,10 @@ AssetList::AssetList(IAssetSystem& assets, const CUtlVector<const AssetType_t*>&
     m_pView->sortByColumn(AssetTableModel::Name, Qt::AscendingOrder);
     m_pView->setSelectionMode(QAbstractItemView::ExtendedSelection);
     m_pView->setContextMenuPolicy(Qt::CustomContextMenu);
+    const int widest = 40 * fontMetrics().averageCharWidth(); // one long name must not push the others out of sight
     for (int column = 0; column < AssetTableModel::ColumnCount; ++column) {
         m_pView->resizeColumnToContents(column);
-        m_pView->setColumnWidth(column, m_pView->columnWidth(column) + 24);
+        m_pView->setColumnWidth(column, std::min(m_pView->columnWidth(column), widest) + 24);
     }
 
     auto* layout = new QVBoxLayout(this);

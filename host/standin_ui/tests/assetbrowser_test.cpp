@@ -81,6 +81,12 @@ TEST_F(Browser, KeepsTheSelectionWhileFilesChange) {
     EXPECT_GT(changes, 1);
 }
 
+TEST_F(Browser, ALongNameLeavesRoomForTheOtherColumns) {
+    m_Workspace.Write("content/village/models/" + std::string(200, 'x') + ".kmdl", "");
+    const AssetList list(*g_pAssetSystem, {});
+    EXPECT_LT(list.findChild<QTreeView*>()->columnWidth(0), 600);
+}
+
 TEST_F(Browser, PreviewSurvivesItsParent) {
     auto parent = std::make_unique<QWidget>();
     IAssetPreview* preview = g_pAssetPreviewSystem->CreateAssetPreview(parent.get());
