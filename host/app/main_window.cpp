@@ -7,6 +7,7 @@
 #include <QAction>
 #include <QApplication>
 #include <QCursor>
+#include <QEvent>
 #include <QMenu>
 #include <QScreen>
 #include <QStyleFactory>
@@ -43,6 +44,12 @@ MainWindow::MainWindow(const StandInHost& host, IShiftwellSystem& system)
     setCentralWidget(m_pList);
     m_pList->setContentsMargins(8, 4, 8, 4);
     AddOperations(host, system);
+}
+
+// Other programs don't tell which files they add, move and delete.
+void MainWindow::changeEvent(QEvent* event) {
+    QMainWindow::changeEvent(event);
+    if (event->type() == QEvent::ActivationChange && isActiveWindow()) m_pList->RefreshSoon();
 }
 
 void MainWindow::AddOperations(const StandInHost& host, IShiftwellSystem& system) {

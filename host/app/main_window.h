@@ -14,6 +14,9 @@ class MainWindow : public QMainWindow {
 public:
     MainWindow(const StandInHost& host, IShiftwellSystem& system);
 
+protected:
+    void changeEvent(QEvent* event) override;
+
 private:
     void AddOperations(const StandInHost& host, IShiftwellSystem& system);
 
