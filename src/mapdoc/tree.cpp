@@ -290,10 +290,7 @@ void CMapNode::Attach(CMapNode* child) {
             GetOwningWorld()->OnNodeChangedInWorld(*node);
             node->InvalidateRenderables();
         }
-        VisitSeenNodes(*child, [](CMapNode& node, const CMapInstancePath&, const matrix3x4_t&) {
-            node.OnInstancePathsChanged();
-            return true;
-        });
+        TellOtherPlaces(*child);
     }
     OnChildAdded(child);
     TellEdit({.addedChild = child});

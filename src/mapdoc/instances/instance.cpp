@@ -95,15 +95,23 @@ void CMapInstance::SetHighlighted(bool highlighted) {
     if (std::exchange(m_bHighlighted, highlighted) != highlighted) InvalidateRenderables();
 }
 
-// All that is seen through it hears that it is seen at other places, each node once.
-void CMapInstance::TellContent() {
+void TellOtherPlaces(CMapNode& top) {
     std::unordered_set<const CMapNode*> told;
-    VisitSeenNodes(*this, [&](CMapNode& node, const CMapInstancePath& path, const matrix3x4_t&) {
-        if (path.empty()) return &node == this;
+    const SeenNodeVisitor tell = [&](CMapNode& node, const CMapInstancePath&, const matrix3x4_t&) {
         if (!told.insert(&node).second) return false;
         node.OnInstancePathsChanged();
+        if (const CMapWorld* tiles = node.GetTileWorld())
+            tiles->ForEachChildNode([&](CMapNode& tile) { // thousands show the same few nodes
+                CMapNode* shown = tile.IsInstance() ? static_cast<CMapInstance&>(tile).GetTarget() : &tile;
+                if (shown && !told.contains(shown)) VisitSeenNodes(*shown, tell);
+            });
         return true;
-    });
+    };
+    VisitSeenNodes(top, tell);
+}
+
+void CMapInstance::TellContent() {
+    if (GetTarget() && ShowsContent()) TellOtherPlaces(*GetTarget());
 }
 
 // What instances show is no part of its parent's box, and isn't seen beside it.
@@ -124,11 +132,7 @@ void CMapInstance::OnAttributeChanged(CDmAttribute* attribute) {
     TellOwnPlace(GetTarget());
     CMapDoc* document = IsLoading() ? nullptr : GetMapDoc();
     if (!document || document->IsLoading()) return;
-    if (old && old != GetTarget() && old->GetMapDoc() == document)
-        VisitSeenNodes(*old, [](CMapNode& node, const CMapInstancePath&, const matrix3x4_t&) {
-            node.OnInstancePathsChanged();
-            return true;
-        });
+    if (old && old != GetTarget() && old->GetMapDoc() == document) TellOtherPlaces(*old);
     document->QueueStoredLight();
     TellScope();
     document->FireEvent(kInstanceTargetChanged, this);
