@@ -185,8 +185,10 @@ static void CloneForeignTargets(CMapDoc& document, std::span<CMapNode* const> pl
         if (!target || target->IsWorld() || target->GetParentWorld() == node.GetParentWorld()) return;
         const auto [copy, isNew] = copies.emplace(target, nullptr);
         if (isNew)
-            for (CMapNode* made : document.CloneObjects(
-                     std::span(&target, 1), node.GetParentWorld(), flags & CMapDoc::CLONE_KEEP_VALUES))
+            for (CMapNode* made :
+                 document.CloneObjects(std::span(&target, 1),
+                                       node.GetParentWorld(),
+                                       flags & (CMapDoc::CLONE_KEEP_VALUES | CMapDoc::CLONE_SKIP_HIDDEN)))
                 copy->second = made;
         instance->SetTarget(copy->second);
     };

@@ -121,8 +121,9 @@ static void CollapseInstances(CMapDoc& document, HandleSet& known) {
         isNew = false;
         for (const DmElementHandle_t handle : FindNew<CMapInstance>(document, known)) {
             auto* instance = g_pDataModel->GetElement<CMapInstance>(handle);
-            if (!instance || instance->GetInstanceKind() != MapInstanceKind::Regular || !instance->IsVisible() ||
-                instance->GetBuildInfo().mustExistAtRuntime)
+            const CMapNode* shown = instance ? instance->GetTarget() : nullptr;
+            if (!shown || !shown->IsVisible() || instance->GetInstanceKind() != MapInstanceKind::Regular ||
+                !instance->IsVisible() || instance->GetBuildInfo().mustExistAtRuntime)
                 continue;
             if (instance->IsInsideInstanceTarget()) { // each copy of it comes to have names of its own
                 known.erase(handle);

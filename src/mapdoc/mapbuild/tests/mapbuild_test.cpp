@@ -257,6 +257,31 @@ TEST_F(MapBuildTest, APrefabLooksAsTheMapDoesByItself) {
     EXPECT_THAT(getColors("maps/town.kmap"), testing::UnorderedElementsAre("128 255 255", "0 0 0", "128 255 255"));
 }
 
+// Instances show a tent whose camp is hidden.
+TEST_F(MapBuildTest, WhatIsHiddenWithItsSurroundingsIsNotShownByInstances) {
+    auto *camp = m_Map.CreateNode<CMapGroup>("camp"), *tent = m_Map.CreateNode<CMapGroup>("tent", camp);
+    m_Map.AddNode(Make("light_lamp", {}), tent);
+    for (int i = 0; i < 2; ++i) m_Map.CreateNode<CMapInstance>("")->SetTarget(tent);
+    for (const bool isHidden : {false, true}) {
+        CMapNode* node = camp;
+        m_Map.SetNodesHidden({&node, 1}, isHidden);
+        SaveText(m_Map, "maps/room.kmap");
+        CMapDoc town;
+        ASSERT_TRUE(town.NewMap("maps/town.kmap"));
+        town.CreateNode<CMapPrefab>("")->SetTargetMapPath("maps/room.kmap");
+        ASSERT_TRUE(town.SaveMapFile());
+        for (const char* path : {"maps/room.kmap", "maps/town.kmap"}) {
+            CMapDoc built(MAPDOC_NOT_INTERACTIVE);
+            ASSERT_TRUE(built.LoadMapFile(path) && PrepareMapForCompile(built));
+            const CUtlVector<CMapEntity*> lamps = built.GetWorld()->GetAllChildrenOfType<CMapEntity>();
+            const auto isBuilt = [](const CMapEntity* lamp) {
+                return lamp->IsVisible() && !lamp->IsInsideInstanceTarget();
+            };
+            EXPECT_EQ(std::ranges::count_if(lamps, isBuilt), isHidden ? 0 : 2) << path;
+        }
+    }
+}
+
 // Else an editor in the same program would save groups of copies in the place of prefabs.
 TEST_F(MapBuildTest, NobodyElseGetsAPreparedMap) {
     Make("light_lamp", {});

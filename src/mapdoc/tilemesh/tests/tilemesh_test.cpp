@@ -622,6 +622,34 @@ TEST_F(TileMeshTest, TilesAreBuiltAsTheyAreDrawn) {
     }
 }
 
+// A tile repeats a tent, whose camp is hidden in the tile's map.
+TEST_F(TileMeshTest, WhatIsHiddenInTheMapOfATileIsNotBuilt) {
+    for (const bool isHidden : {false, true}) {
+        const CUndoScope undo("Test");
+        const std::string tentsPath = "maps/tents" + std::to_string(isHidden) + ".kmap";
+        CMapDoc tents;
+        ASSERT_TRUE(tents.NewMap(tentsPath.c_str()));
+        auto* tile = tents.CreateNode<CMapTile>("tent", tents.CreateNode<CMapTileSet>("base"));
+        tile->SetBaseWidth(1);
+        tile->SetBaseHeight(1);
+        CMapNode *camp = tents.CreateNode<CMapNode>("camp"), *tent = tents.CreateNode<CMapNode>("tent", camp);
+        tents.CreateNode<CMapGameDataNode>("", tent)->SetGameClassName("light_lamp");
+        tents.CreateNode<CMapInstance>("", tile)->SetTarget(tent);
+        tents.SetNodesHidden({&camp, 1}, isHidden);
+        ASSERT_TRUE(tents.SaveMapFile());
+        tents.ReleaseMapFile();
+        const std::string path = "maps/level" + std::to_string(isHidden) + ".kmap";
+        ASSERT_TRUE(m_Map.NewMap(path.c_str()));
+        MakeMesh(m_Map, 1)->SetTileSetFile(0, tentsPath.c_str());
+        ASSERT_TRUE(m_Map.SaveMapFile());
+        CMapDoc built(MAPDOC_NOT_INTERACTIVE);
+        ASSERT_TRUE(built.LoadMapFile(path.c_str()) && PrepareMapForCompile(built));
+        const auto lamps = built.GetWorld()->FindEntitiesByClass("light_lamp");
+        EXPECT_EQ(std::ranges::count_if(lamps, [](const CMapNode* lamp) { return !lamp->IsInsideInstanceTarget(); }),
+                  !isHidden);
+    }
+}
+
 TEST_F(TileMeshTest, TilesInPrefabsOfPrefabsAreBuiltOnce) {
     {
         const CUndoScope undo("Test");
