@@ -147,6 +147,7 @@ protected:
     CMeshRayTraceCache m_RayTrace;
 
 private:
+    void HitTestFaces(CHitTestQuery& query); // in the mesh's own space
     void DrawSurface(CToolRenderContext& context);
     void DrawWires(CToolRenderContext& context, const Color& color, int mode);
     void DrawCollision(CToolRenderContext& context, bool isAlone);

@@ -340,8 +340,12 @@ void CMapMeshBase::HitTestOwnContent(CHitTestQuery& query, const matrix3x4_t& tr
     query.Transform(toLocal);
     AABB_t box = GetMeshBounds(m_Mesh).local;
     box.AddBox(box.m_vMinBounds - Vector(1, 1, 1), box.m_vMaxBounds + Vector(1, 1, 1));
-    if (query.RaysIntersectBox(box)) m_RayTrace.TraceRays(m_Mesh, query, this);
+    if (query.RaysIntersectBox(box)) HitTestFaces(query);
     query.Transform(toWorld);
+}
+
+void CMapMeshBase::HitTestFaces(CHitTestQuery& query) {
+    m_RayTrace.TraceRays(m_Mesh, query, this, AreCoveredFacesHidden() ? RTTRI_MESH_FACE_FLAG4 : 0);
 }
 
 void CMapMeshBase::GetVertexSnapPoints(CUtlVector<Vector>& points) const {

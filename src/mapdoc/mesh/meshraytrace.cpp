@@ -22,13 +22,14 @@ void CMeshRayTraceCache::SetFlags(uint32_t flags) {
     own = flags | RTENV_LARGE_LEAVES | (own & RTENV_VERTEX_UVS);
 }
 
-bool CMeshRayTraceCache::TraceRays(const CTolmerPolyMesh& mesh, CHitTestQuery& query, void* owner) {
+bool CMeshRayTraceCache::TraceRays(const CTolmerPolyMesh& mesh, CHitTestQuery& query, void* owner,
+                                   uint32_t excludeFlags) {
     Update(mesh);
+    if (query.HasFlag(HITTEST_NO_TOOL_MATERIALS)) excludeFlags |= 0x100; // as MapMaterialFlags_t
     const MeshRayOptions options{.cull = query.HasFlag(HITTEST_BOTH_SIDES)   ? RayCull::None
                                          : query.HasFlag(HITTEST_BACK_SIDES) ? RayCull::Front
                                                                              : RayCull::Back,
-                                 .excludeFlags =
-                                     query.HasFlag(HITTEST_NO_TOOL_MATERIALS) ? 0x100u : 0, // as MapMaterialFlags_t
+                                 .excludeFlags = excludeFlags,
                                  .includeHiddenMaterials = query.HasFlag(HITTEST_HIDDEN_MATERIALS),
                                  .allHits = query.HasFlag(HITTEST_THROUGH)};
     std::vector<HitTestResult_t> faces;

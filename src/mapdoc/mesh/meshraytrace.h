@@ -18,8 +18,9 @@ public:
 
     RayTracingEnvironment& GetEnvironment() { return m_Rays.GetEnvironment(); }
 
-    // Adds what the rays hit to the query; of several rays, each face once. The faces' handles are the parts.
-    bool TraceRays(const CTolmerPolyMesh& mesh, CHitTestQuery& query, void* owner);
+    // Adds what the rays hit to the query; of several rays, each face once. The faces' handles are the parts. Triangles
+    // with any of these flags aren't hit.
+    bool TraceRays(const CTolmerPolyMesh& mesh, CHitTestQuery& query, void* owner, uint32_t excludeFlags = 0);
 
 private:
     CMeshRayTracingCache m_Rays;

@@ -216,7 +216,6 @@ void CMapMeshBase::DrawSurface(CToolRenderContext& context) {
     ApplyRenderKeys(*this, context, *mesh);
     if (const auto bend = GetDeformation(*this, context)) return Bend(*mesh, *bend);
     mesh->SetHitTest([handle = GetHandle()](CHitTestQuery& query) {
-        if (auto* node = g_pDataModel->GetElement<CMapMeshBase>(handle))
-            node->m_RayTrace.TraceRays(node->m_Mesh, query, node);
+        if (auto* node = g_pDataModel->GetElement<CMapMeshBase>(handle)) node->HitTestFaces(query);
     });
 }

@@ -244,7 +244,7 @@ TEST_F(TileMeshTest, AClickOnATileMeansItsFace) {
         CHitTestQuery query(
             Ray_t{.start = {{float(i) + 0.75f, 0.25f, 9}}, .delta = {{0, 0, -20}}, .startOffset = {}, .extents = {}});
         HitTestTree(*m_Map.GetWorld(), query);
-        EXPECT_EQ(query.GetResults().size(), 2u) << "the tile, and the face below it";
+        EXPECT_EQ(query.GetResults().size(), 1u) << "the tile, not the face that it covers";
         for (const HitTestResult_t& hit : query.GetResults()) {
             EXPECT_EQ(hit.owner, mesh);
             EXPECT_EQ(hit.part, faces[i].id);
@@ -307,8 +307,8 @@ TEST_F(TileMeshTest, TilesAreAsHighAsTheyAreScaled) {
         CHitTestQuery click(
             Ray_t{.start = {{0.7f, 0.2f, 900}}, .delta = {{0, 0, -950}}, .startOffset = {}, .extents = {}});
         HitTestTree(world, click);
-        ASSERT_EQ(click.GetResults().size(), 2u) << "the tile, and the face below it";
-        EXPECT_NEAR(std::max(click.GetResults()[0].position.z, click.GetResults()[1].position.z), 10 * scale, 0.01f);
+        ASSERT_EQ(click.GetResults().size(), 1u) << "the tile, not the face that it covers";
+        EXPECT_NEAR(click.GetResults()[0].position.z, 10 * scale, 0.01f);
         m_Map.FrameUpdate();
         EXPECT_NEAR(mesh->GetWorldBounds().m_vMaxBounds.z, 10 * scale, 0.1f);
         MapTriangles_t triangles;
