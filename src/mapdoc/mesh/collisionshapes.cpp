@@ -4,6 +4,7 @@
 #include "mapdoc/gamedata/gamedatanode.h"
 #include "mapdoc/mesh/meshcorners.h"
 #include "meshutils/mesh.h"
+#include "polygonmesh/materialfaces.h"
 #include "polygonmesh/meshtriangles.h"
 
 namespace {
@@ -26,10 +27,11 @@ MeshTriangles TriangulateView(const CMapMesh& node, const CMapMeshBase::Instance
     const MeshInstanceData_t* data = node.FindInstanceData(view);
     const std::span<const Vector> positions =
         data ? FindCornerPositions(mesh, data->cornerStreams) : std::span<const Vector>();
-    if (positions.empty()) return TriangulateFaces(mesh, mesh.GetAllFaces());
+    const CUtlVector<FaceHandle_t> faces = GetFilteredFaces(mesh, MeshFaceFilter::NotHidden); // as in the built map
+    if (positions.empty()) return TriangulateFaces(mesh, faces);
     CPolygonMesh seen = mesh;
     SetMeshCornerPositions(seen, positions);
-    return TriangulateFaces(seen, seen.GetAllFaces());
+    return TriangulateFaces(seen, faces);
 }
 
 // One for each way to collide.

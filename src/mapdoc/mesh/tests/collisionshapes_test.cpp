@@ -128,6 +128,16 @@ TEST_F(CollisionShapesTest, AreWhatThePhysicsTypeSays) {
     }
 }
 
+// As in the built map: props fall through the opening in a tile.
+TEST_F(CollisionShapesTest, LackHiddenFaces) {
+    CMapMesh* node = Make({"materials/a.kmat", "materials/a.kmat", "materials/a.kmat"});
+    const FaceHandle_t covered = node->GetPolyMesh().GetAllFaces()[1];
+    SetFaceFlags(node->GetPolyMesh(), {&covered, 1}, MAPFACE_HIDDEN_FOR_BUILD, true);
+    const CollisionShapes_t collision = BuildCollisionShapes(*node);
+    ASSERT_EQ(collision.shapes.size(), 1u);
+    EXPECT_EQ(collision.shapes[0].mesh->m_Triangles.size(), 4 * 3 * sizeof(int32_t));
+}
+
 TEST_F(CollisionShapesTest, AreWhereAViewShowsTheMesh) {
     CMapMesh* node = Make({"materials/a.kmat", "materials/a.kmat", "materials/a.kmat"});
     const CTolmerPolyMesh& mesh = node->GetPolyMesh();
