@@ -65,13 +65,23 @@ bool ToolView_t::Project(const Vector& point, Vector2D* pixel) const {
     return true;
 }
 
+// From the camera to where the picture begins, at the depth -1.
+static float GetPictureDistance(const ToolView_t& view, const Vector& along) {
+    Vector4D nearest, further;
+    KMatrixTransformPointTo4D(view.viewProjection, view.origin, nearest);
+    KMatrixTransformPointTo4D(view.viewProjection, view.origin + along, further);
+    const float before = nearest.z + nearest.w, perUnit = further.z + further.w - before;
+    return before < 0 && perUnit > 0 ? -before / perUnit : 0;
+}
+
 void ToolView_t::GetRay(const Vector2D& pixel, float reach, Vector* start, Vector* delta) const {
     const Vector rowX(viewProjection[0][0], viewProjection[0][1], viewProjection[0][2]);
     const Vector rowY(viewProjection[1][0], viewProjection[1][1], viewProjection[1][2]);
     const float x = pixel.x / float(width) * 2 - 1, y = 1 - pixel.y / float(height) * 2;
     const Vector aside = -left * (x / rowX.Length()) + up * (y / rowY.Length());
-    *start = is2D ? origin + aside : origin;
-    *delta = (is2D ? forward : VectorNormalized(forward + aside)) * reach;
+    const Vector along = is2D ? forward : VectorNormalized(forward + aside);
+    *start = is2D ? origin + aside : origin + along * GetPictureDistance(*this, along);
+    *delta = along * reach;
 }
 
 Vector ToolView_t::PixelOffsetToWorld(const Vector& point, const Vector2D& pixels) const {

@@ -20,7 +20,7 @@ struct ToolView_t {
 
     // In pixels, from the top left. False for a point behind the camera.
     bool Project(const Vector& point, Vector2D* pixel) const;
-    // From the camera through the pixel, with the length `reach`.
+    // From where the picture begins, through the pixel, with the length `reach`.
     void GetRay(const Vector2D& pixel, float reach, Vector* start, Vector* delta) const;
     // How a point moves when it moves on the screen by so many pixels, y upwards, and stays as far away.
     Vector PixelOffsetToWorld(const Vector& point, const Vector2D& pixels) const;

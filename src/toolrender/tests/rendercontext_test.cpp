@@ -255,6 +255,8 @@ TEST(ToolView, PixelsAndRaysAgree) {
         ASSERT_TRUE(view.Project(point, &pixel));
         Vector start, delta;
         view.GetRay(pixel, 1, &start, &delta);
+        EXPECT_NEAR(DotProduct(start - view.origin, view.forward), view.is2D ? 0 : 4, 0.01f)
+            << "where one sees something";
         const Vector toPoint = point - start;
         EXPECT_NEAR((toPoint - delta * DotProduct(toPoint, delta)).Length(), 0, 0.01f);
         EXPECT_GT(DotProduct(toPoint, delta), 0);
