@@ -58,15 +58,21 @@ void CMapIsoSurface::Render(CToolRenderContext& context) {
         context.DrawHandle({.size = size, .shape = shape, .color = color, .position = position});
     };
     constexpr Color kAxes[] = {{255, 32, 32, 255}, {32, 255, 32, 255}, {32, 32, 255, 255}};
-    for (int axis = 0; axis < 3; ++axis)
+    const bool drawsRays[] = {m_bDrawRaysX, m_bDrawRaysY, m_bDrawRaysZ};
+    for (int axis = 0; axis < 3; ++axis) {
+        if (!drawsRays[axis]) continue;
         for (const auto& [start, end] : m_Result.rays[axis]) {
             drawPoint(start, ToolHandleShape::Square, 3, kAxes[axis]);
             context.DrawLine(start, end, kAxes[axis]);
             drawPoint(end, ToolHandleShape::Circle, 3, kAxes[axis]);
         }
-    for (const Vector& point : m_Result.pointsInside)
-        drawPoint(point, ToolHandleShape::Square, 4, {255, 255, 255, 255});
-    for (const Vector& point : m_Result.pointsOutside) drawPoint(point, ToolHandleShape::Ring, 4, {255, 255, 255, 255});
+    }
+    if (m_bDrawPoints) {
+        constexpr Color kWhite{255, 255, 255, 255};
+        for (const Vector& point : m_Result.pointsInside) drawPoint(point, ToolHandleShape::Square, 4, kWhite);
+        for (const Vector& point : m_Result.pointsOutside) drawPoint(point, ToolHandleShape::Ring, 4, kWhite);
+    }
+    if (!m_bDrawCells) return;
     context.SetColor({192, 192, 144, 255});
     for (const auto& [mins, maxs] : m_Result.cells) context.DrawWireBox(mins, maxs);
 }
