@@ -135,7 +135,12 @@ void CModelHelper::AddBounds(AABB_t& full, AABB_t& world, AABB_t& local, AABB_t&
     }
     full.AddBox(placed);
     if (m_Settings.bounds == ModelHelperSettings_t::Bounds::None) return;
-    if (m_Settings.bounds == ModelHelperSettings_t::Bounds::Normal) model.Scale(GetModelScales(*GetOwnerNode()));
+    if (m_Settings.bounds == ModelHelperSettings_t::Bounds::Normal) {
+        const Vector scales = GetModelScales(*GetOwnerNode());
+        model.Scale(scales);
+        for (int axis = 0; axis < 3; ++axis) // of mirrored ones, the corners are the other way round
+            if (scales[axis] < 0) std::swap(model.m_vMinBounds[axis], model.m_vMaxBounds[axis]);
+    }
     world.AddBox(placed);
     content.AddBox(placed);
     local.AddBox(model);

@@ -170,6 +170,16 @@ TEST_F(ModelHelperTest, PaintInAPrefabIsRememberedByThePrefabsMap) {
     EXPECT_TRUE(snapshot->GetUsers().empty());
 }
 
+TEST_F(ModelHelperTest, MirroredModelsHaveTheirSize) {
+    lamp->SetKeyValue("model", "models/lamp.kmdl");
+    lamp->AttachHelper(CreateMapHelper({"studio", {}, KeyValues3()}, *lamp, MapHelperLevel::ForEditing));
+    for (const float scale : {1.0f, -2.0f}) {
+        lamp->SetScales({1, 1, scale});
+        m_Map.FrameUpdate();
+        EXPECT_EQ(lamp->GetLocalBounds(), scale > 0 ? AABB_t({-1, -1, 0}, {1, 1, 4}) : AABB_t({-1, -1, -8}, {1, 1, 0}));
+    }
+}
+
 TEST(ModelHelper, ReadsWhatTheGameSays) {
     using enum ModelHelperSettings_t::Bounds;
     const struct {
