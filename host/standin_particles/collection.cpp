@@ -15,7 +15,15 @@ ParticleCollection::~ParticleCollection() {
 
 void ParticleCollection::AddChild(std::unique_ptr<ParticleCollection> child) {
     if (!m_Children.empty()) m_Children.back()->m_pNextSibling = child.get();
+    child->TakePlace(*this);
     m_Children.push_back(std::move(child));
+}
+
+void ParticleCollection::TakePlace(const ParticleCollection& parent) {
+    m_ControlPoints = parent.m_ControlPoints;
+    m_UsedControlPoints = parent.m_UsedControlPoints;
+    m_Snapshot = parent.m_Snapshot;
+    for (const auto& child : m_Children) child->TakePlace(parent);
 }
 
 IParticleCollection* ParticleCollection::GetFirstChild() const {

@@ -14,7 +14,8 @@ class KeyValues3;
 class ParticleCollection;
 
 struct ParticleDefinition final : IParticleSystemDefinition {
-    ParticleDefinition(const CResourceHandle& resource, const KeyValues3& values);
+    explicit ParticleDefinition(const CResourceHandle& itsResource) : resource(itsResource) {}
+    void Read(const KeyValues3& values); // also again, when the file has changed
 
     IParticleCollection* GetFirstInstance() const override;
     bool UsesFixedControlPointZero() const override { return false; }
@@ -66,7 +67,11 @@ public:
     ParticleCollection(ParticleDefinition& definition, IParticleSystemQuery* query, int seed);
     ~ParticleCollection();
     ParticleCollection(const ParticleCollection&) = delete;
-    void AddChild(std::unique_ptr<ParticleCollection> child);
+    void AddChild(std::unique_ptr<ParticleCollection> child); // which plays where this one does
+    void RemoveChildren() { m_Children.clear(); }
+    std::span<const std::unique_ptr<ParticleCollection>> GetChildren() const { return m_Children; }
+    const ParticleDefinition& GetSystem() const { return m_Definition; }
+    IParticleSystemQuery* GetQuery() const { return m_pQuery; }
     void SetSceneObject(std::shared_ptr<ParticleSceneObject> object) { m_pSceneObject = std::move(object); }
 
     bool IsValid() const override { return true; }
@@ -120,6 +125,7 @@ private:
         Vector position, velocity;
         float age, lifetime;
     };
+    void TakePlace(const ParticleCollection& parent);
     float GetRadius(const Particle& particle) const;
     void Emit(float seconds);
     void CollectSpots(std::vector<ParticleSceneObject::Spot>& spots) const;

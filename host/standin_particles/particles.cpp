@@ -45,7 +45,7 @@ CResourceHandle LoadParticles(const char* name) {
 
 } // namespace
 
-ParticleDefinition::ParticleDefinition(const CResourceHandle& handle, const KeyValues3& values) : resource(handle) {
+void ParticleDefinition::Read(const KeyValues3& values) {
     const KeyValues3 none;
     const auto section = [&](const char* name) -> const KeyValues3& {
         const KeyValues3* member = values.FindMember(name);
@@ -54,6 +54,7 @@ ParticleDefinition::ParticleDefinition(const CResourceHandle& handle, const KeyV
     maxParticles = std::clamp(values.GetMemberInt("max_particles", 100), 0, 10000);
     const KeyValues3& emitter = section("emitter");
     rate = std::clamp(GetNumber(emitter, "rate"), 0.0f, 100000.0f);
+    lifetime[0] = lifetime[1] = 1;
     GetRange(emitter, "lifetime", lifetime);
     for (float& limit : lifetime) limit = std::max(limit, 0.001f);
     box = emitter.GetMemberVector("box", {});
@@ -64,6 +65,7 @@ ParticleDefinition::ParticleDefinition(const CResourceHandle& handle, const KeyV
     turbulence = GetNumber(motion, "turbulence");
     bounce = GetNumber(motion, "bounce");
     const KeyValues3& renderer = section("renderer");
+    radius[0] = radius[1] = 1;
     GetRange(renderer, "radius", radius);
     fadesOut = renderer.GetMemberBool("fade_out");
     isAdditive = renderer.GetMemberBool("additive");
@@ -73,6 +75,7 @@ ParticleDefinition::ParticleDefinition(const CResourceHandle& handle, const KeyV
     fallback = LoadParticles(cost.GetMemberString("fallback"));
     maxDistance = GetNumber(cost, "distance");
     canHide = cost.GetMemberBool("can_hide");
+    children.clear();
     if (const KeyValues3* list = values.FindMember("children"))
         for (int i = 0; i < list->GetArrayElementCount(); ++i) {
             KeyValues3 scratch;
@@ -83,7 +86,14 @@ ParticleDefinition::ParticleDefinition(const CResourceHandle& handle, const KeyV
 
 IParticleCollection* ParticleDefinition::GetFirstInstance() const { return firstInstance; }
 
-struct StandInParticles::Manager final : IParticleSystemMgr {
+struct StandInParticles::Manager final : IParticleSystemMgr, IToolsResourceListener {
+    Manager() {
+        if (g_pResourceSystem) g_pResourceSystem->AddListener(this);
+    }
+    ~Manager() {
+        if (g_pResourceSystem) g_pResourceSystem->RemoveListener(this);
+    }
+
     struct Playing {
         std::unique_ptr<ParticleCollection> particles;
         CSceneObject* object = nullptr;
@@ -93,33 +103,69 @@ struct StandInParticles::Manager final : IParticleSystemMgr {
     std::map<const IParticleCollection*, Playing> collections;
     int nextSeed = 1;
 
-    ParticleDefinition* FindDefinition(const CResourceHandle& resource) {
-        if (!resource || !resource.Get()->data || !EndsWithNoCase(resource.GetName(), ".kpcf")) return nullptr;
-        if (const auto known = definitions.find(resource.Get()); known != definitions.end()) return known->second.get();
+    // False, after a warning, when the file can't be read: then nothing changes.
+    static bool Read(ParticleDefinition& definition) {
         CUtlBuffer file;
         CKeyValues3Context values;
         CUtlString error;
-        const std::string name = resource.GetName();
+        const std::string name = definition.resource.GetName();
         const bool isCompiled = !g_pFullFileSystem->ReadFile(name.c_str(), "CONTENT", file);
-        if (isCompiled && !g_pFullFileSystem->ReadFile((name + "_c").c_str(), "GAME", file)) return nullptr;
+        if (isCompiled && !g_pFullFileSystem->ReadFile((name + "_c").c_str(), "GAME", file)) return false;
         if (!LoadKV3(&values, &error, isCompiled ? FindBlock(file.View(), RESOURCE_DATA) : file.View())) {
             Warning("%s: %s\n", name.c_str(), error.c_str());
-            return nullptr;
+            return false;
         }
-        return (definitions[resource.Get()] = std::make_unique<ParticleDefinition>(resource, *values.Root())).get();
+        definition.Read(*values.Root());
+        return true;
     }
+
+    ParticleDefinition* FindDefinition(const CResourceHandle& resource) {
+        if (!resource || !resource.Get()->data || !EndsWithNoCase(resource.GetName(), ".kpcf")) return nullptr;
+        if (const auto known = definitions.find(resource.Get()); known != definitions.end()) return known->second.get();
+        auto definition = std::make_unique<ParticleDefinition>(resource);
+        if (!Read(*definition)) return nullptr;
+        return (definitions[resource.Get()] = std::move(definition)).get();
+    }
+
+    using Ancestors = std::vector<const ParticleDefinition*>;
 
     // Null when the system is one of its own ancestors.
     std::unique_ptr<ParticleCollection> Make(const CResourceHandle& resource, IParticleSystemQuery* query,
-                                             std::vector<const ParticleDefinition*>& ancestors) {
+                                             Ancestors& ancestors) {
         ParticleDefinition* definition = FindDefinition(resource);
         if (!definition || std::ranges::find(ancestors, definition) != ancestors.end()) return nullptr;
         auto particles = std::make_unique<ParticleCollection>(*definition, query, nextSeed++);
-        ancestors.push_back(definition);
-        for (const CResourceHandle& child : definition->children)
-            if (auto made = Make(child, query, ancestors)) particles->AddChild(std::move(made));
-        ancestors.pop_back();
+        AddChildren(*particles, ancestors);
         return particles;
+    }
+
+    void AddChildren(ParticleCollection& particles, Ancestors& ancestors) {
+        ancestors.push_back(&particles.GetSystem());
+        for (const CResourceHandle& child : particles.GetSystem().children)
+            if (auto made = Make(child, particles.GetQuery(), ancestors)) particles.AddChild(std::move(made));
+        ancestors.pop_back();
+    }
+
+    // Effects that play go on with what their files say now.
+    void OnResourcesChanged(const ResourceChange_t* changes, int count) override {
+        for (const ResourceChange_t& change : std::span(changes, size_t(count))) {
+            const auto known = definitions.find(change.resource);
+            if (change.kind != RESOURCE_RELOADED || known == definitions.end() || !Read(*known->second)) continue;
+            for (const auto& [collection, playing] : collections) {
+                Ancestors ancestors;
+                RenewChildren(*playing.particles, *known->second, ancestors);
+            }
+        }
+    }
+
+    void RenewChildren(ParticleCollection& particles, const ParticleDefinition& changed, Ancestors& ancestors) {
+        if (&particles.GetSystem() == &changed) {
+            particles.RemoveChildren();
+            return AddChildren(particles, ancestors);
+        }
+        ancestors.push_back(&particles.GetSystem());
+        for (const auto& child : particles.GetChildren()) RenewChildren(*child, changed, ancestors);
+        ancestors.pop_back();
     }
 
     IParticleSystemDefinition* GetDefinition(const CResourceHandle& definition) override {
@@ -129,7 +175,7 @@ struct StandInParticles::Manager final : IParticleSystemMgr {
     IParticleCollection* CreateCollection(const CResourceHandle& definition, uint64_t,
                                           IParticleSystemQuery* query) override {
         if (collections.empty()) nextSeed = 1;
-        std::vector<const ParticleDefinition*> ancestors;
+        Ancestors ancestors;
         auto particles = Make(definition, query, ancestors);
         IParticleCollection* result = particles.get();
         if (result) collections[result].particles = std::move(particles);

@@ -1,4 +1,5 @@
 #include "common/tests/logcapture.h"
+#include "iface/assetsystem.h"
 #include "iface/globals.h"
 #include "iface/materialsystem.h"
 #include "particleslib/convars.h"
@@ -121,6 +122,26 @@ TEST_F(Particles, RiseFromWhatTheyFollowAndEndWithIt) {
     Step();
     EXPECT_EQ(ListEffects(), "");
     EXPECT_TRUE(document.world->GetObjects().empty());
+}
+
+TEST_F(Particles, FollowTheirChangedFile) {
+    CParticleProperty property(manager, &document);
+    const IParticleCollection& fire = property.Create(Load("fire"), {.offset = {0, 0, 10}})->GetParticles();
+    Step(0.1f, 20);
+    ASSERT_TRUE(fire.GetFirstChild());
+    const auto write = [&](const char* name, const char* values) {
+        const auto [path, content] = ParticleFile(name, values);
+        workspace.Write(path, content);
+        g_pAssetSystem->NotifyPathChanged(("c:/" + path).c_str());
+    };
+    write("smoke", "{ emitter = { rate = 50.0 lifetime = [ 0.1, 0.1 ] } }");
+    Step(0.1f, 100); // the old ones end
+    EXPECT_EQ(fire.GetFirstChild()->GetParticleCount(false), 5);
+    EXPECT_EQ(fire.GetFirstChild()->GetControlPointPosition(0), Vector(0, 0, 10));
+    write("fire", "{ damaged");
+    EXPECT_TRUE(fire.GetFirstChild());
+    write("fire", "{ emitter = { rate = 25.0 } }");
+    EXPECT_FALSE(fire.GetFirstChild());
 }
 
 TEST_F(Particles, AreTheSameOnOneThreadAndOnMany) {
