@@ -2,6 +2,7 @@
 
 #include "datamodel/renamings.h"
 #include "mapdoc/instances/instance.h"
+#include "mapdoc/mapdoc.h"
 
 #include <set>
 
@@ -103,4 +104,5 @@ void MoveStoredPlaces(std::span<const StoredPlace_t> places, const CMapNode& nod
         if (place.map != map) names = NamePlaces(node, *(map = place.map));
         if (place.path < names.size()) GetStoredNames(*map).Rename(place, names[place.path] + place.below);
     }
+    if (CMapDoc* document = places.empty() ? nullptr : node.GetMapDoc()) document->QueueStoredLight();
 }

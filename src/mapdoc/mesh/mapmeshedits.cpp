@@ -72,7 +72,9 @@ void CMapMesh::DoTransform(const KMatrix& matrix, bool withChildren) {
         // What position and angles of the node can't express is left to the vertices.
         matrix3x4_t rest;
         ConcatTransforms(GetInverseTransformMatrix(), moved, rest);
-        if (!IsNearIdentity(rest)) ApplyTransform(m_Mesh, rest);
+        if (IsNearIdentity(rest)) return;
+        if (GetMapDoc()) m_pStoredLight = std::make_unique<CStoredMeshLight>(*this); // mirrored faces begin elsewhere
+        ApplyTransform(m_Mesh, rest);
     });
 }
 

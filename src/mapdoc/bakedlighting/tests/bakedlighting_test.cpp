@@ -127,6 +127,9 @@ TEST_F(MapNodesTest, StoredLightIsShownWhereItBelongs) {
         m_Map.FrameUpdate();
         EXPECT_EQ(data->cornerStreams.GetStreamsOfKey(0).Count(), isBaked);
     }
+    m_Map.GetWorld()->AddChild(mesh);
+    m_Map.FrameUpdate();
+    EXPECT_TRUE(mesh->FindInstanceData({})) << "it takes its light along";
 }
 
 TEST_F(MapNodesTest, ShowingStoredLightIsNoEdit) {
@@ -199,6 +202,14 @@ TEST_F(MapNodesTest, StoredLightStaysAtItsCorners) {
          [&] {
              mesh->Mirror({1, 0, 0}, 0);
          }},
+        {"scaled by -1",
+         [&] {
+             KMatrix matrix;
+             matrix[0][0] = -1;
+             mesh->BeginTransform(CMapNode::MOVED_BY_EDITOR);
+             mesh->DoTransform(matrix);
+             mesh->EndTransform();
+         }},
     };
     check("baked");
     for (const auto& [what, edit] : edits) {
@@ -206,14 +217,15 @@ TEST_F(MapNodesTest, StoredLightStaysAtItsCorners) {
             const CUndoScope undo(what);
             edit();
         }
-        const bool isMirrored = what == TextView("mirrored");
-        direction = isMirrored ? -1 : 1;
+        const bool isTurned = what == TextView("mirrored") || what == TextView("scaled by -1");
+        const float turn = isTurned ? -1 : 1;
+        direction *= turn;
         check(what);
         g_pDataModel->Undo();
-        direction = 1;
+        direction *= turn;
         check("undone");
         g_pDataModel->Redo();
-        direction = isMirrored ? -1 : 1;
+        direction *= turn;
         check("redone");
     }
     g_pDataModel->PushUndo("Test");
