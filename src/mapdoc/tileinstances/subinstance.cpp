@@ -23,13 +23,35 @@ void CMapPrefabSubInstance::SetDeformation(std::shared_ptr<const TileDeformation
     if (!isSame) OnNodeChanged(MAPNODE_CHANGED);
 }
 
+// Props, which aren't bent with the meshes beside them.
+static AABB_t GetBoundsOfProps(CMapNode& shown) {
+    AABB_t bounds;
+    VisitSeenNodes(shown, [&](CMapNode& node, const CMapInstancePath&, const matrix3x4_t& toShown) {
+        if (!node.IsVisible()) return false;
+        AABB_t own, others, placed;
+        if (!node.GetMeshNode() && !node.IsInstance()) node.ComputeOwnBounds(own, others);
+        for (const auto& helper : node.GetHelpers()) helper->AddBounds(others, own, others, others);
+        if (!own.IsValid()) return true;
+        TransformAABB(toShown, own.m_vMinBounds, own.m_vMaxBounds, placed.m_vMinBounds, placed.m_vMaxBounds);
+        bounds.AddBox(placed);
+        return true;
+    });
+    return bounds;
+}
+
 void CMapPrefabSubInstance::AddInstanceContentBounds(AABB_t& full) const {
-    const CMapNode* target = GetTarget();
+    CMapNode* target = GetTarget();
     if (!m_pDeformation || !target || !target->GetSeenBounds().IsValid())
         return CMapInstance::AddInstanceContentBounds(full);
     matrix3x4_t back;
     ConcatTransforms(GetContentTransform(), m_pDeformation->back, back);
     full.AddBox(DeformBox(m_pDeformation->frame, m_pDeformation->intoTile, back, target->GetSeenBounds()));
+    const AABB_t props = GetBoundsOfProps(*target);
+    if (!props.IsValid()) return;
+    AABB_t placed;
+    TransformAABB(
+        GetContentTransform(), props.m_vMinBounds, props.m_vMaxBounds, placed.m_vMinBounds, placed.m_vMaxBounds);
+    full.AddBox(placed);
 }
 
 void CMapPrefabSubInstance::SetOwner(DmElementHandle_t owner, int set, int item) {

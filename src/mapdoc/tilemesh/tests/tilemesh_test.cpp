@@ -319,6 +319,24 @@ TEST_F(TileMeshTest, TilesAreAsHighAsTheyAreScaled) {
     }
 }
 
+// A tile is squeezed with its face, but not the prop on it.
+TEST_F(TileMeshTest, BoxesHaveRoomForPropsThatStickOut) {
+    struct Prop final : CBaseHelper {
+        void AddBounds(AABB_t& seen, AABB_t& world, AABB_t&, AABB_t&) const override {
+            for (AABB_t* box : {&seen, &world}) box->AddBox({0, 0, 0}, {0.25f, 0.25f, 7});
+        }
+    };
+    const CUndoScope undo("Create");
+    CMapTileMesh* mesh = MakeMesh(m_Map, 1);
+    mesh->SetTileSetFile(0, "maps/tiles.kmap");
+    const FaceHandle_t face = mesh->GetPolyMesh().GetAllFaces()[0];
+    const CMapNode* tile = mesh->GetTiles(face)->GetTileNode();
+    tile->GetAllChildrenOfType<CMapGameDataNode>()[0]->AttachHelper(std::make_unique<Prop>());
+    mesh->SetTileHeightScale(0.01f);
+    m_Map.FrameUpdate();
+    EXPECT_NEAR(mesh->GetWorldBounds().m_vMaxBounds.z, 7, 0.01f);
+}
+
 TEST_F(TileMeshTest, TilesLieTheSameWayAfterAnEditAndAfterLoading) {
     const auto describe = [](const CMapDoc& map) {
         const auto* mesh = map.GetWorld()->GetAllChildrenOfType<CMapTileMesh>(MAPWALK_SKIP_WORLDS)[0];
