@@ -6,13 +6,22 @@
 
 static constexpr ToolAttrHooks kNoHooks;
 
+// What sliders are told.
+template <class Range> static Range GetRange(const FieldOptions& options) {
+    using Number = decltype(Range::step);
+    return {Number(options.min),
+            Number(options.max),
+            false,
+            Number(K_atof(options.editorArgument ? options.editorArgument : ""))};
+}
+
 CMemberToolAttr::CMemberToolAttr(const ClassInfo& info, const ClassInfo& owner, const FieldInfo& field,
                                  const ToolAttrFamily& family)
     : CValueToolAttr(*field.type, family), m_Class(info), m_Owner(owner), m_Field(field), m_Options(field.options),
       m_Hooks(field.options.hooks ? *field.options.hooks : kNoHooks),
       m_bOfRoot(family.root && owner.DerivesFrom(*family.root)),
       m_PathClass(m_bOfRoot ? family.root->cppName : info.cppName), m_Metadata(KV3BasicType::Table),
-      m_IntRange{int(m_Options.min), int(m_Options.max)}, m_FloatRange{float(m_Options.min), float(m_Options.max)},
+      m_IntRange(GetRange<ToolAttrIntRange_t>(m_Options)), m_FloatRange(GetRange<ToolAttrFloatRange_t>(m_Options)),
       m_bRebuildEditor(m_Options.flags & TOOLATTR_REBUILD_EDITOR) {
     if (*family.keyPrefix) m_LocKey.Format("%s.%s.%s", family.keyPrefix, GetClassName(), field.Key());
     for (const Metadata& entry : m_Options.metadata) {

@@ -9,7 +9,8 @@ extern const ToolAttrHooks g_NavLinkPreviewHooks, g_NavLinkReversePreviewHooks;
 class CMapNavLink : public CMapEntity {
 public:
     FIELDS(CMapNavLink)
-    FIELD(float, m_flWidth, 128, .key = "width", .label = "Width", .min = 16, .max = 2048, .set = SETTER(SetWidth))
+    FIELD(float, m_flWidth, 128, .key = "width", .label = "Width", .editorArgument = "16", .min = 16, .max = 2048,
+          .set = SETTER(SetWidth))
     // From the link to its end. They don't turn with the link.
     FIELD(Vector, m_vLocatorOffset, Vector(128, 0, 0), .key = "locatoroffset", .label = "locatoroffset", .hidden = true)
     FIELD(QAngle, m_angLocator, QAngle(0, 180, 0), .key = "locatorangles", .label = "locatorangles", .hidden = true)
