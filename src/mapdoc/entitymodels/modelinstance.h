@@ -44,6 +44,7 @@ struct MapModelVertices_t { // in the model's own space
 struct MapModelDrawing_t {
     uint32_t hitId = 0; // what is drawn is hit as the node, with this id
     bool isHighlighted = false, isNonSolid = false;
+    bool isTintedByInstances = false;            // already, but for their alpha
     std::optional<float> fadeStart{}, fadeEnd{}; // distances
     std::optional<int> shadowMode{};             // DisableShadows_t
 };

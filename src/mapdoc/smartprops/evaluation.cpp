@@ -90,6 +90,12 @@ static matrix3x4_t GetPlaceOfPath(const CMapSmartProp& prop, const CMapPath& pat
     return place;
 }
 
+// Parts may have other colours, as they do in the game, where the instance's colour is the node's own.
+static Color GetSeenTint(const CMapSmartProp& node, const CMapInstancePath& path) {
+    const auto [red, green, blue, alpha] = GetInstancePathTint(path);
+    return MultiplyColors({red, green, blue, 255}, node.m_TintColor);
+}
+
 void CSmartPropJob::Prepare() {
     auto* node = g_pDataModel->GetElement<CMapSmartProp>(m_hNode);
     CMapDoc* document = node ? node->GetMapDoc() : nullptr;
@@ -122,11 +128,11 @@ void CSmartPropJob::Prepare() {
         const CTransform nodeTransform = transform;
         transform.scale = node->GetScales().x;
         view.pathTransform = pathMatrix; // what is open stands elsewhere, though it is seen where it was
-        if (view.isEvaluated && !evaluatesAll && view.transform == transform && view.tint == node->m_TintColor)
-            continue;
+        const Color tint = GetSeenTint(*node, view.path);
+        if (view.isEvaluated && !evaluatesAll && view.transform == transform && view.tint == tint) continue;
         view.isEvaluated = true;
         view.transform = transform;
-        view.tint = node->m_TintColor;
+        view.tint = tint;
         Task task{i,
                   {},
                   CollectMarkupAttributes(*node, view.path),

@@ -46,7 +46,8 @@ void CMapSmartProp::Render(CToolRenderContext& context) {
     matrix3x4_t toNode;
     if (view == m_Views.end() || !MatrixInverseGeneral(view->pathTransform, toNode)) return;
     const ToolTransformScope place(context, toNode); // the models stand where they are seen
-    MapModelDrawing_t drawing{.isNonSolid = m_nPropCollisionMode == SmartPropCollision_t::NotSolid};
+    MapModelDrawing_t drawing{.isNonSolid = m_nPropCollisionMode == SmartPropCollision_t::NotSolid,
+                              .isTintedByInstances = true};
     if (m_flCullDistance > 0) drawing.fadeStart = m_flFadeStartDistance, drawing.fadeEnd = m_flCullDistance;
     if (m_nDisableShadows != SmartPropShadows_t::All) drawing.shadowMode = int(m_nDisableShadows);
     for (size_t i = 0; i < view->models.size(); ++i) {

@@ -216,7 +216,8 @@ void CTolmerModelInstance::Render(CToolRenderContext& context, const MapModelDra
     // Parts of smart props have the node's colour already.
     const MapRenderInstance_t* seen = GetMapRenderInstance(context);
     if (seen && HasFlags(MAPMODEL_OF_SMART_PROP))
-        params.tint = MultiplyColors(GetAppliedModelState().GetRenderColor(), seen->tint);
+        params.tint = MultiplyColors(GetAppliedModelState().GetRenderColor(),
+                                     drawing.isTintedByInstances ? Color(255, 255, 255, seen->tint.a) : seen->tint);
     else if (GetHelper() && !GetHelper()->HasFlag(MAPMODEL_TINTED_BY_LIGHT))
         params.tint = MultiplyColors(GetAppliedModelState().GetRenderColor(), GetSurfaceColor(m_Owner, context));
     params.lightGroup = m_Owner.GetLightGroupToken().m_nHashCode;

@@ -235,6 +235,27 @@ TEST_F(SmartPropTest, InAnInstanceItMeetsWhatIsThere) {
     }
 }
 
+// As in the game, where the instance's colour becomes that of the whole prop.
+TEST_F(SmartPropTest, PartsMayReplaceTheColourOfAnInstance) {
+    const std::string replace =
+        Modifier("Operation_SetTintColor", R"(m_Mode = "REPLACE" m_ColorChoices = [{ m_Color = [10, 20, 30, 255] }])");
+    Write(Children(Model("a") + Model("b", 2, "m_Modifiers = [" + replace + "]")));
+    auto* group = m_Map.CreateNode<CMapGroup>("group");
+    const CMapSmartProp* prop = Make(group);
+    auto* instance = m_Map.CreateNode<CMapInstance>("instance");
+    instance->SetTarget(group);
+    for (const Color& color : {Color(128, 255, 0, 128), Color(255, 0, 0, 255)}) {
+        instance->Set(&CMapInstance::m_TintColor, color);
+        m_Map.FrameUpdate();
+        ASSERT_EQ(prop->GetViews().size(), 1u);
+        const auto getTint = [&](size_t part) {
+            return static_cast<const TestModel&>(*prop->GetViews()[0].models[part]).tint;
+        };
+        EXPECT_EQ(getTint(0), Color(color.r, color.g, color.b, 255)) << "the alpha is the renderer's business";
+        EXPECT_EQ(getTint(1), Color(10, 20, 30, 255));
+    }
+}
+
 TEST_F(SmartPropTest, KeepsItsPathWhenOtherEditsAreUndone) {
     Write(Children(Element("PlaceOnPath", "m_PathName = \"Road\"")));
     CMapSmartProp *prop = Make(), *other = Make();
