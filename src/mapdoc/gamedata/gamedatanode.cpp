@@ -191,7 +191,7 @@ void CMapGameDataNode::SetGameClassName(const char* name, bool fixKeys) {
         return variable && variable->m_pChoices ? variable : nullptr;
     };
     const CFGDVariable *oldFlags = findFlags(oldClass), *newFlags = findFlags(m_pClass);
-    if (oldFlags && newFlags && GetKeyValue("spawnflags"))
+    if (m_pClass != oldClass && oldFlags && newFlags && GetKeyValue("spawnflags"))
         SetOwnKeyInt(*this, "spawnflags", TransferFlags(GetKeyValueInt("spawnflags"), *oldFlags, *newFlags));
     if (fixKeys) keys.RemoveCaseDuplicates(m_pClass);
     if (!m_pClass) return;

@@ -1,5 +1,6 @@
 #include "testmap.h"
 
+#include "fgdlib/parser.h"
 #include "mapdoc/openmaps.h"
 #include "mapdoc/properties.h"
 #include "mapdoc/resources.h"
@@ -98,6 +99,12 @@ TEST_F(EntityTest, AnotherClassKeepsWhatWasEdited) {
     EXPECT_STREQ(m_Lamp.GetKeyValue("radius"), "8");
     EXPECT_EQ(m_Lamp.GetKeyValue("spawnflags"), nullptr) << "had its default";
     EXPECT_STREQ(m_Lamp.GetKeyValue("skyname"), "sky_day");
+}
+
+TEST_F(EntityTest, FlagsThatTheGamesDataLacksAtTheMomentStay) {
+    m_Lamp.SetKeyValue("spawnflags", "69");
+    m_Lamp.SetGameClassName("light_lamp", true); // as when it is loaded
+    EXPECT_STREQ(m_Lamp.GetKeyValue("spawnflags"), "69");
 }
 
 TEST_F(EntityTest, TagsOfTheUsersOwnAreListed) {
