@@ -144,6 +144,20 @@ CUndoAttributeAddRemove::~CUndoAttributeAddRemove() {
     if (m_pAttribute) CDmAttribute::Destroy(m_pAttribute);
 }
 
+int CUndoAttributeAddRemove::GetPlace(const CDmAttribute& attribute) {
+    int place = 0;
+    for (const CDmAttribute* a = attribute.GetOwner()->m_pAttributes; a && a != &attribute; a = a->m_pNext) ++place;
+    return place;
+}
+
+void CUndoAttributeAddRemove::MoveToPlace(CDmAttribute& newest, int place) {
+    CDmAttribute** link = &newest.GetOwner()->m_pAttributes;
+    if (*link != &newest) return; // somebody has added others by now
+    *link = newest.m_pNext;
+    for (; place > 0 && *link; --place) link = &(*link)->m_pNext;
+    newest.m_pNext = std::exchange(*link, &newest);
+}
+
 // The element may have been read again since, and have another attribute of that name or none.
 void CUndoAttributeAddRemove::SetAttributePresent(bool present) {
     CDmElement* owner = g_pDataModel->GetElement(m_hOwner);
@@ -151,8 +165,10 @@ void CUndoAttributeAddRemove::SetAttributePresent(bool present) {
     CDmAttribute* attribute = owner->GetAttribute(m_Name);
     if (present && !attribute) {
         owner->MarkDirty();
-        m_pAttribute->m_pOwner = owner;
-        owner->LinkAttribute(std::exchange(m_pAttribute, nullptr));
+        attribute = std::exchange(m_pAttribute, nullptr);
+        attribute->m_pOwner = owner;
+        owner->LinkAttribute(attribute);
+        MoveToPlace(*attribute, m_nPlace);
         m_KeptReferences.clear();
     } else if (!present && attribute && !attribute->IsFlagSet(DMATTRIBUTE_EXTERNAL)) {
         owner->ReportEvent(DMEVENT_ATTRIBUTE_REMOVED,

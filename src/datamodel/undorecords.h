@@ -216,11 +216,16 @@ private:
     // The value stays in the attribute. Nobody else may hold what it refers to meanwhile.
     void Keep(CDmAttribute& attribute) {
         m_pAttribute = &attribute;
+        m_nPlace = GetPlace(attribute);
         const std::span<const DmElementHandle_t> references = attribute.GetReferences();
         m_KeptReferences = {references.begin(), references.end()};
     }
 
+    static int GetPlace(const CDmAttribute& attribute); // among those of its element
+    static void MoveToPlace(CDmAttribute& newest, int place);
+
     const bool m_bRemoved;
+    int m_nPlace = 0;                     // to which the attribute comes back
     CDmAttribute* m_pAttribute = nullptr; // null while the element has it
     DmRecordedValues<DmElementHandle_t> m_KeptReferences;
 };

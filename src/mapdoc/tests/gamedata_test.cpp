@@ -101,6 +101,24 @@ TEST_F(EntityTest, AnotherClassKeepsWhatWasEdited) {
     EXPECT_STREQ(m_Lamp.GetKeyValue("skyname"), "sky_day");
 }
 
+TEST_F(MapDocTest, TheKeysOfTheFormerClassComeBackInTheirOrder) {
+    CMapGameDataNode* lamp = nullptr;
+    {
+        const CUndoScope undo("Create");
+        lamp = m_Map.CreateNode<CMapGameDataNode>("lamp");
+        lamp->SetGameClassName("light_lamp");
+        lamp->SetKeyValue("note", "stays");
+        lamp->SetKeyValue("model", "models/lamp.kmdl");
+    }
+    const std::string text = SaveText(m_Map);
+    {
+        const CUndoScope undo("Change Class");
+        EXPECT_TRUE(lamp->ChangeGameClass("worldspawn"));
+    }
+    g_pDataModel->Undo();
+    EXPECT_EQ(SaveText(m_Map), text);
+}
+
 TEST_F(EntityTest, FlagsThatTheGamesDataLacksAtTheMomentStay) {
     m_Lamp.SetKeyValue("spawnflags", "69");
     m_Lamp.SetGameClassName("light_lamp", true); // as when it is loaded
