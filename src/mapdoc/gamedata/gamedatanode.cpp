@@ -167,6 +167,16 @@ const CFGDClass* CMapGameDataNode::AssetKey_t::FindAssetClass(const CMapGameData
     return value && *value && name.Set(value) ? &GetMapAssetClasses().FindOrCreateClass(name) : nullptr;
 }
 
+// What users have named on one entity can be chosen for all.
+static void OfferTags(const CMapGameDataNode& node, CFGDVariable& variable) {
+    if (variable.m_Type.type != FGD_TAG_LIST_DYNAMIC) return;
+    if (!variable.m_pChoices) variable.m_pChoices = std::make_unique<CFGDChoiceList>(variable.m_Type.type);
+    std::vector<CFGDChoice>& choices = variable.m_pChoices->choices;
+    for (const CUtlString& tag : node.GetKeyTags(variable.m_Name.c_str()))
+        if (std::ranges::none_of(choices, [&](const CFGDChoice& own) { return !K_stricmp_fast(own.text, tag); }))
+            choices.push_back({.text = tag, .caption = tag});
+}
+
 // Flags that both classes have keep their state, and the others get the new class's.
 static int TransferFlags(int flags, const CFGDVariable& from, const CFGDVariable& to) {
     int result = K_atoi(to.GetDefaultValueText());
@@ -196,8 +206,9 @@ void CMapGameDataNode::SetGameClassName(const char* name, bool fixKeys) {
     if (fixKeys) keys.RemoveCaseDuplicates(m_pClass);
     if (!m_pClass) return;
 
-    for (const CFGDVariable* variable : m_pClass->m_Variables) {
+    for (CFGDVariable* variable : m_pClass->m_Variables) {
         const char* key = variable->m_Name.c_str();
+        if (fixKeys) OfferTags(*this, *variable);
         const auto isNamed = [key](const char* text) { return K_stricmp_fast(key, text) == 0; };
         if (isNamed("angles")) {
             // An entity of a file stands as it was saved.
@@ -382,7 +393,8 @@ void CMapGameDataNode::OnAttributeChanged(CDmAttribute* attribute) {
     const CUtlString key = attribute->GetName(), value = GetKeyValue(key.c_str()) ? GetKeyValue(key.c_str()) : "";
     OnKeyValueChanged(key.c_str(), value.c_str());
     const CMapDoc* document = GetMapDoc();
-    const CFGDVariable* variable = m_pClass ? m_pClass->FindVariable(key) : nullptr;
+    CFGDVariable* variable = m_pClass ? m_pClass->FindVariable(key) : nullptr;
+    if (variable) OfferTags(*this, *variable);
     if (document && variable && (variable->m_Type.type == FGD_RESOURCE || variable->m_Type.type == FGD_RESOURCE_NAME))
         document->FireEvent(kAssetReferencesChanged, this);
     TellProperty(key.c_str(), value.c_str(), false);

@@ -125,6 +125,22 @@ TEST_F(EntityTest, FlagsThatTheGamesDataLacksAtTheMomentStay) {
     EXPECT_STREQ(m_Lamp.GetKeyValue("spawnflags"), "69");
 }
 
+TEST_F(EntityTest, TagsOfTheUsersOwnAreOfferedToOthers) {
+    m_Workspace.Write("game/village/crowd.fgd", "@PointClass = crowd [ groups(tag_list_dynamic) ]");
+    FGDErrors_t errors;
+    const CUtlString files[] = {"crowd.fgd"};
+    ASSERT_TRUE(LoadFGDFiles(GetEditorOptions().GetGameDataForModify(), files, errors));
+    CMapGameDataNode &first = Make("first"), &second = Make("second");
+    for (CMapGameDataNode* node : {&first, &second}) node->ChangeGameClass("crowd");
+    CUtlVector<CUtlString> names;
+    second.GetPropertyNames(names);
+    EXPECT_EQ(std::ranges::count(names, CUtlString("groups#sailors")), 0);
+    first.SetKeyValue("groups", "sailors");
+    names.clear();
+    second.GetPropertyNames(names);
+    EXPECT_EQ(std::ranges::count(names, CUtlString("groups#sailors")), 1);
+}
+
 TEST_F(EntityTest, TagsOfTheUsersOwnAreListed) {
     m_Lamp.SetKeyValue("labels", "red,blue");
     CUtlVector<CUtlString> names;
