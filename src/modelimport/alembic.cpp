@@ -35,7 +35,8 @@ private:
     }
 
     void ReadObject(const OgawaObject& object, const std::string& name, int bone, const matrix3x4_t& place) {
-        if (!MayCopy(1)) return;
+        constexpr size_t kWork = 1000; // of an object, counted in corners
+        if (!MayCopy(kWork)) return;
         if (IsMesh(object)) ReadMesh(object, name, bone, place);
         if (object.HasSchema("AbcGeom_Xform_v3"))
             ReadPlace(object, name, bone, place);
@@ -72,11 +73,11 @@ private:
     }
 
     // A few bytes of a file can ask for any number of objects and corners.
-    bool MayCopy(size_t count) {
+    bool MayCopy(size_t corners) {
         if (m_Originals.empty()) return true;
-        if (count > m_nCopiesLeft) WarnOnce("some instances are left out: there are too many");
-        const bool mayCopy = count <= m_nCopiesLeft;
-        if (mayCopy) m_nCopiesLeft -= count;
+        if (corners > m_nCornersLeft) WarnOnce("some instances are left out: there are too many");
+        const bool mayCopy = corners <= m_nCornersLeft;
+        if (mayCopy) m_nCornersLeft -= corners;
         return mayCopy;
     }
 
@@ -271,7 +272,7 @@ private:
     Scene& m_Scene;
     std::vector<CTransform> m_Places;            // of the bones in the model
     std::vector<const OgawaObject*> m_Originals; // of the instances that are being read, one in the other
-    size_t m_nCopiesLeft = 1 << 23;              // in all instances together
+    size_t m_nCornersLeft = 1 << 24;             // for all instances together
 };
 
 } // namespace

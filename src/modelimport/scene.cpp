@@ -191,10 +191,11 @@ static void RemoveRestScales(Scene& scene) {
 static std::vector<CUtlString> NameMeshes(const Scene& scene) {
     std::vector<CUtlString> names;
     std::set<CUtlString, NoCaseLess> taken;
+    std::map<CUtlString, int, NoCaseLess> counts; // a scene may have thousands of one name
     for (const SceneMesh& mesh : scene.meshes) {
         const CUtlString valid = MakeValidModelDocName(mesh.name.empty() ? "mesh" : mesh.name);
         CUtlString name = valid;
-        for (int i = 1; !taken.insert(name).second; ++i) name = valid + std::to_string(i);
+        while (!taken.insert(name).second) name = valid + std::to_string(++counts[valid]);
         names.push_back(name);
     }
     return names;
