@@ -43,6 +43,7 @@ public:
     const AnimModelHandle& GetModelHandle() const { return m_hModel; }
     PerTickSettings_t& GetSettings() { return m_Settings; }
     const PerTickSettings_t& GetSettings() const { return m_Settings; }
+    float GetScale() const { return m_Settings.m_startingLocalToWorld.scale; } // of the character, against its model
 
     template <class T> T& Get(CAnimInstanceRecord<T> record) { return m_InstanceData.Get(record); }
     template <class T> std::span<T> Get(CAnimInstanceArray<T> array) { return m_InstanceData.Get(array); }

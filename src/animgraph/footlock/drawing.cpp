@@ -48,7 +48,7 @@ void CFootStepper::DrawDebug() const {
 
 void CFootStepper::DrawFootBases() const {
     IAnimationDebugRenderer& renderer = *m_Context.m_pVisualization;
-    const float length = m_Settings.m_flFootBaseLength;
+    const float length = m_Settings.m_flFootBaseLength * m_Context.GetScale();
     const auto draw = [&](const FootPlacement& placement, Color color) {
         const Vector heelToToe = placement.GetHeelToToe(length), middle = placement.position - heelToToe * 0.5f;
         renderer.DrawBox(middle,

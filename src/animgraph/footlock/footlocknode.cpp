@@ -94,7 +94,7 @@ bool CFootLockUpdateNode::IsLeftAbove(CAnimUpdateContext& context, int foot, flo
     const bool stands = step.m_bPlanted || step.m_bHold;
     if (!stands || m_footSettings[foot].FindsGround(context) || !legs.IsValidIndex(foot)) return false;
     const float height = GetShownFoot(context, foot).m_footBase.m_vToePosition.z - rootHeight;
-    return height > 0.6f * legs[foot].m_flMaxIKLength;
+    return height > 0.6f * legs[foot].m_flMaxIKLength * context.GetScale();
 }
 
 Vector CFootLockUpdateNode::GetTiltUpDirection(CAnimUpdateContext& context) const {
@@ -160,7 +160,8 @@ void CFootLockUpdateNode::UpdateRootHeight(CAnimUpdateContext& context, float he
             data.m_flRootHeight = height; // wherever the character appears
         const float damped = m_rootHeightDamping.GetDampedValue(
             data.m_flRootHeight, height, context.GetDeltaTime(), context.GetTimeScale());
-        offset = std::max(std::min(damped - height, m_flMaxRootHeightOffset), m_flMinRootHeightOffset);
+        const float scale = context.GetScale();
+        offset = std::max(std::min(damped - height, m_flMaxRootHeightOffset * scale), m_flMinRootHeightOffset * scale);
         data.m_flRootHeight = height + offset;
     }
     context.Get(m_poseData).m_flRootHeightOffset = offset;

@@ -129,6 +129,6 @@ private:
     const FootStep_t& Step(int foot) const { return Node().GetStep(*m_pContext, foot); }
     const FootBase_t& Base(int foot) const { return Node().GetShownFoot(*m_pContext, foot).m_footBase; }
     Vector GetHeelToToe(const FootPlacement& step, int foot) const {
-        return step.GetHeelToToe(Node().m_footSettings[foot].m_flFootBaseLength);
+        return step.GetHeelToToe(Node().m_footSettings[foot].m_flFootBaseLength * m_pContext->GetScale());
     }
 };

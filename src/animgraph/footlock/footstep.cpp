@@ -70,7 +70,7 @@ Vector CFootStepper::GetHeelToToe(const CFootTrajectory& step, const PositionAnd
         yaw = resting + std::max(std::min(std::remainder(yaw - resting, 360.0f), m_Settings.m_flMaxRotationLeft),
                                  -m_Settings.m_flMaxRotationRight);
     }
-    return GetDirectionOnGround(yaw, GetNormal(step), m_Settings.m_flFootBaseLength);
+    return GetDirectionOnGround(yaw, GetNormal(step), m_Settings.m_flFootBaseLength * m_Context.GetScale());
 }
 
 static Vector GetPointBetween(const PositionAndYaw_t& root, const CFootTrajectory& step, const Vector& a,

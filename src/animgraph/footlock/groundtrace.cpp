@@ -27,8 +27,9 @@ struct GroundHit {
 
 static GroundHit TracePoint(CAnimUpdateContext& context, const TraceSettings_t& settings, const Vector& point,
                             const Vector& up) {
-    const float radius = settings.m_flTraceRadius;
-    const Vector top = point + up * settings.m_flTraceHeight, bottom = point - up * settings.m_flTraceHeight;
+    const float radius = settings.m_flTraceRadius * context.GetScale(),
+                height = settings.m_flTraceHeight * context.GetScale();
+    const Vector top = point + up * height, bottom = point - up * height;
     GroundHit hit;
     hit.trace = context.m_pTraceQuery->TraceBox({-radius, -radius, 0}, {radius, radius, 2 * radius}, top, bottom);
     hit.isGround = hit.trace.m_bHit && !hit.trace.m_bStartedInside;
@@ -57,7 +58,8 @@ bool TraceGround(CAnimUpdateContext& context, const FootFixedSettings& settings,
     const Quaternion slope =
         BlendRotations({}, RotationBetweenVectors(kUp, GetSlopeNormal(context)), settings.m_flTraceAngleBlend);
     const Vector up = VectorNormalized(QuaternionRotate(slope, kUp));
-    const Vector heelToToe = HeadingToDirection(placement.GetYaw()) * settings.m_flFootBaseLength;
+    const float footLength = settings.m_flFootBaseLength * context.GetScale();
+    const Vector heelToToe = HeadingToDirection(placement.GetYaw()) * footLength;
     Vector toePoint = placement.position, heelPoint = toePoint - heelToToe;
     if (rotate) {
         const Vector root = placement.root.Position();
@@ -68,7 +70,7 @@ bool TraceGround(CAnimUpdateContext& context, const FootFixedSettings& settings,
     GroundHit toe = TracePoint(context, settings.m_traceSettings, toePoint, up);
     GroundHit heel;
     if (heelToToe.Length() > 0.001f) heel = TracePoint(context, settings.m_traceSettings, heelPoint, up);
-    if (toe.isGround && heel.isGround && IsEdge(toe, heel, settings.m_flFootBaseLength))
+    if (toe.isGround && heel.isGround && IsEdge(toe, heel, footLength))
         (toe.Height() >= heel.Height() ? heel : toe).isGround = false;
 
     if (toe.isGround && heel.isGround) { // the foot lies on both

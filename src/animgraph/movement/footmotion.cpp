@@ -99,6 +99,23 @@ CFootMotionState BlendFootMotionCyclic(float t, const CFootMotionState& a, const
     return blend;
 }
 
+CFootMotionState ResizeFootMotion(CFootMotionState foot, float scale, const Vector& root) {
+    const auto resize = [&](PositionAndYaw_t& place, const Vector& center) {
+        place = {center + (place.Position() - center) * scale, place.yaw};
+    };
+    resize(foot.m_toNextStance, {});
+    resize(foot.m_rootAtNextStance, root);
+    resize(foot.m_rootAtStrideStart, root);
+    for (Vector* way : {&foot.m_vStancePosition,
+                        &foot.m_vMidpointPosition,
+                        &foot.m_vNextStancePosition,
+                        &foot.m_vToStrideStartPos,
+                        &foot.m_trajectory.m_vOffset,
+                        &foot.m_nextTrajectory.m_vOffset})
+        *way *= scale;
+    return foot;
+}
+
 // --- Stopping -------------------------------------------------------------------------------------------
 
 static Vector StoppingWay(float t0, float t1, float duration, const Vector& velocity) {

@@ -36,6 +36,9 @@ CFootMotionState BlendFootMotion(float weight, const CFootMotionState& a, const 
 // For trajectories that repeat: their progress takes the shorter way round.
 CFootMotionState BlendFootMotionCyclic(float weight, const CFootMotionState& a, const CFootMotionState& b);
 
+// The same steps of a character at `root` that is so many times as large.
+CFootMotionState ResizeFootMotion(CFootMotionState foot, float scale, const Vector& root);
+
 // The feet of one character, none beyond the eighth.
 struct CFootMotionArray {
     static constexpr int kMaxFeet = 8;

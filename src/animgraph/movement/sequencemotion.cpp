@@ -93,5 +93,6 @@ PositionAndYaw_t GetRootAfterMovement(CAnimUpdateContext& context, const CAnimUp
     const PerTickSettings_t& settings = context.GetSettings();
     const PositionAndYaw_t root = TransformToPositionYaw(settings.m_startingLocalToWorld);
     if (settings.m_bIsClient && !settings.m_bIsPredicted) return root; // the server moves it
-    return ConcatPositionYaw(root, node->GetCachedMovementInfo(context).m_deltaTransform);
+    const PositionAndYaw_t movement = node->GetCachedMovementInfo(context).m_deltaTransform;
+    return ConcatPositionYaw(root, {movement.Position() * context.GetScale(), movement.yaw});
 }

@@ -22,7 +22,7 @@ void CFootStepTriggerUpdateNode::PostUpdate(CAnimUpdateContext& context) const {
         const float progress = foot.m_trajectory.m_flProgression;
         // A short step may begin and end between two updates.
         const bool isNewStep = foot.IsValid() && seen - progress > 0.5f;
-        const bool isInAir = foot.m_trajectory.m_vOffset.z > m_flTolerance;
+        const bool isInAir = foot.m_trajectory.m_vOffset.z > m_flTolerance * context.GetScale();
         seen = progress;
         if (trigger.m_triggerPhase == StepPhase::StepPhase_OnGround ? isInAir && !isNewStep : !isInAir) continue;
         for (int tag : trigger.m_tags) context.ActivateTag(tag, context.GetTime());

@@ -5,8 +5,12 @@
 #include "animgraph/nodes/children.h"
 #include "modeldata/model.h"
 
-// All feet of the model, as they are after this update. Without a child they are invalid.
+// All feet of the model, as they are in the world after this update. Without a child they are invalid.
 inline CFootMotionArray PredictFeet(CAnimUpdateContext& context, const CAnimUpdateNodeRef& child) {
     const int count = context.GetModel() ? context.GetModel()->GetFootCount() : 0;
-    return GetFeetOf(child, context, GetRootAfterMovement(context, child.Get()), count);
+    const PositionAndYaw_t root = GetRootAfterMovement(context, child.Get());
+    CFootMotionArray feet = GetFeetOf(child, context, root, count);
+    if (const float scale = context.GetScale(); scale != 1)
+        for (CFootMotionState& foot : feet.Feet()) foot = ResizeFootMotion(foot, scale, root.Position());
+    return feet;
 }

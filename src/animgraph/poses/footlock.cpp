@@ -73,11 +73,12 @@ void CFootLockPoseOperation::Work::TiltWithPlane() {
     const int bone = settings.m_nHipBoneIndex;
     CTransform hips = pose->GetModelSpaceTransform(bone);
     const Vector place = world.TransformPoint(hips.position), normal = data.m_vTiltPlaneNormal;
-    Vector ground = place - kUp * hips.position.z;
+    const Vector height = kUp * (hips.position.z * world.scale);
+    Vector ground = place - height;
     if (normal.z > 1e-6f)
         ground = {place.x, place.y, (data.m_flTiltPlaneDistance - place.x * normal.x - place.y * normal.y) / normal.z};
     const CTransform toModel = InvertCTransform(world);
-    hips.position = toModel.TransformPoint(ground + kUp * hips.position.z);
+    hips.position = toModel.TransformPoint(ground + height);
     hips.orientation = QuaternionMultiply(RotationBetweenVectors(kUp, QuaternionRotate(toModel.orientation, normal)),
                                           hips.orientation);
     hips.scale = 1;
@@ -232,11 +233,12 @@ CSmartPtr<CAnimPose> CFootLockPoseOperation::Execute(CPoseEvaluationContext& con
                                     Color(0, 255, 0, 255),
                                     "");
 
+    const float toModel = InvertCTransform(work.world).scale;
     if (animgraph_footlock_use_hip_shift.GetOrDefault() && work.footCount > 0 && work.HasHips())
-        work.MoveHips(QuaternionRotate(InverseRotation(work.world.orientation), work.data.m_vHipShift));
+        work.MoveHips(QuaternionRotate(InverseRotation(work.world.orientation), work.data.m_vHipShift) * toModel);
     work.Tilt();
     work.FindAnkles();
-    if (work.HasHips()) work.MoveHips(kUp * work.data.m_flRootHeightOffset);
+    if (work.HasHips()) work.MoveHips(kUp * (work.data.m_flRootHeightOffset * toModel));
     work.DropHips();
     work.BreakLocks();
     for (int i = 0; i < work.footCount; ++i) work.PlaceFoot(i);

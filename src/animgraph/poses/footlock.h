@@ -35,9 +35,9 @@ struct FootLockPoseData_t {
     FIELD(Vector, m_vHipShift) // in the world
     FIELD(Vector, m_vTiltPlaneNormal, Vector(0, 0, 1))
     FIELD(float, m_flTiltPlaneDistance)
-    FIELD(float, m_flRootHeightOffset)
-    FIELD(bool, m_bFirstUpdate, true) // both
-    FIELD(float, m_flHipOffset)       // the operation's
+    FIELD(float, m_flRootHeightOffset) // there, too
+    FIELD(bool, m_bFirstUpdate, true)  // both
+    FIELD(float, m_flHipOffset)        // the operation's
     END_FIELDS
 };
 struct FootLockFootState_t {

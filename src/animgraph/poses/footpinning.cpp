@@ -98,11 +98,12 @@ void CFootPinningPoseOperation::UpdateFoot(const CPoseEvaluationContext& context
             state.m_bLockBroken = true;
     }
 
-    constexpr float kOnGround = 1, kAtRest = 4; // units, and units a second
+    const float scale = context.GetWorldTransform().scale;
+    const float onGround = 1 * scale, atRest = 4 * scale; // units, and units a second
     const float height = animated.m_vToePosition.z - context.GetWorldTransform().position.z;
     const float moved = std::abs(height - std::exchange(state.m_flHeight, height));
     const bool isDown =
-        std::abs(height - state.m_flStanceHeight) <= kOnGround && moved <= kAtRest * context.GetTimeSincePose();
+        std::abs(height - state.m_flStanceHeight) <= onGround && moved <= atRest * context.GetTimeSincePose();
     const bool canPin = state.m_bPinned || !m_bWaitForGround || isDown;
     const bool wanted = state.m_bLockRequested && !state.m_bLockBroken && canPin;
     if (!state.m_bPinned && !state.m_bLockRequested) state.m_bLockBroken = false;

@@ -118,7 +118,7 @@ CTransform GetAnkleOnFootBase(const CPoseEvaluationContext& context, const CAnim
 
     const CTransform toModel = InvertCTransform(world);
     const Vector toe = toModel.TransformPoint(base.m_vToePosition);
-    const Vector heelToToe = QuaternionRotate(toModel.orientation, base.m_vHeelToToe);
+    const Vector heelToToe = QuaternionRotate(toModel.orientation, base.m_vHeelToToe) * toModel.scale;
     const Vector normal = QuaternionRotate(toModel.orientation, base.m_vGroundNormal);
     const Vector length = foot.m_vToeOffset - foot.m_vHeelOffset;
     if (std::max({std::abs(length.x), std::abs(length.y), std::abs(length.z)}) > 0.001f) {

@@ -342,6 +342,31 @@ TEST_F(Characters, PinnedFeetStandOnTheGround) {
     }
 }
 
+TEST_F(Characters, LargeAndSmallCharactersStepAsOthersDo) {
+    const auto man = LoadMan(GetManClips());
+    ASSERT_TRUE(man);
+    for (const NodeText& node : {NodeText{"CAnimGraphDoc_FootPinningNode", GetSettings()},
+                                 {"CAnimGraphDoc_FootLockNode", GetSettings()},
+                                 {"CAnimGraphDoc_FootLockNode", GetSettings(kTracing)}})
+        for (const float scale : {0.5f, 2.0f}) {
+            Ground ground;
+            Character scaled(man->m_Model, {node}, &ground), usual(man->m_Model, {node}, &ground);
+            scaled.place.scale = scale;
+            float farthest = 0;
+            for (const char* clip : {"idle", "walk", "idle", "curve"}) {
+                scaled.Play(clip), usual.Play(clip);
+                for (int picture = 0; picture < 100; ++picture) {
+                    scaled.Update(), usual.Update();
+                    for (int foot = 0; foot < 2; ++foot) {
+                        const Vector way = scaled.GetFoot(foot).ball / scale - usual.GetFoot(foot).ball;
+                        farthest = std::max(farthest, way.Length());
+                    }
+                }
+            }
+            EXPECT_LT(farthest, 0.5f) << node.nodeClass << " " << scale;
+        }
+}
+
 TEST_F(Characters, StraightLegsStandWhereTheAnimationHasThem) {
     const ManClip stands{"stands", 31, true, [](float) {
                              ManMoment man = Stand();
