@@ -1,128 +1,7 @@
 #include "standin_physics/body.h"
 
-#include "modeldata/shapetriangles.h"
-
-#include <BulletCollision/CollisionShapes/btBvhTriangleMeshShape.h>
-#include <BulletCollision/CollisionShapes/btCapsuleShape.h>
-#include <BulletCollision/CollisionShapes/btConvexHullShape.h>
 #include <BulletCollision/CollisionShapes/btEmptyShape.h>
-#include <BulletCollision/CollisionShapes/btSphereShape.h>
-
-// Bullet keeps hulls apart by a margin around them, so they are made smaller by as much.
-constexpr float kMargin = 0.003f;
-
-static std::unique_ptr<btConvexHullShape> MakeHullShape(std::span<const btVector3> points, const btVector3& center) {
-    btVector3 size(0, 0, 0);
-    for (const btVector3& point : points) size.setMax((point - center).absolute());
-    auto hull = std::make_unique<btConvexHullShape>();
-    for (const btVector3& point : points) {
-        btVector3 inner = point - center;
-        for (int i = 0; i < 3; ++i) inner[i] *= 1 - std::min(kMargin / std::max(size[i], kMargin), 0.5f);
-        hull->addPoint(inner, false);
-    }
-    hull->recalcLocalAabb();
-    hull->setMargin(kMargin);
-    constexpr size_t kSimple = 12; // to compare all sides of others takes long, and they roll anyway
-    if (points.size() <= kSimple) hull->initializePolyhedralFeatures();
-    return hull;
-}
-
-// --- Shapes ---------------------------------------------------------------------------------------------
-
-std::unique_ptr<PhysicsShape> PhysicsShape::MakeBall(const Vector& from, const Vector& to, float radius) {
-    if (!from.IsValid() || !to.IsValid() || !std::isfinite(radius)) return nullptr;
-    auto shape = std::make_unique<PhysicsShape>();
-    const btVector3 ends[] = {ToBullet(from), ToBullet(to)};
-    const float size = std::max(std::abs(radius) * kMetersPerUnit, 0.001f), length = (ends[1] - ends[0]).length();
-    shape->m_MassCenter = (ends[0] + ends[1]) / 2;
-    shape->m_Place.setOrigin(shape->m_MassCenter);
-    shape->m_flVolume = SIMD_PI * size * size * (length + size * 4 / 3);
-    if (length < 0.0001f) {
-        shape->m_pShape = std::make_unique<btSphereShape>(size);
-        return shape;
-    }
-    shape->m_Type = PhysicsShapeType::Capsule;
-    shape->m_pShape = std::make_unique<btCapsuleShapeZ>(size, length);
-    shape->m_Place.setRotation(shortestArcQuat(btVector3(0, 0, 1), (ends[1] - ends[0]) / length));
-    return shape;
-}
-
-std::unique_ptr<PhysicsShape> PhysicsShape::MakeHull(const RnHull_t& hull, float scale) {
-    auto shape = std::make_unique<PhysicsShape>();
-    for (const Vector& corner : ReadRecords<Vector>(hull.m_Vertices))
-        shape->m_Corners.push_back(ToBullet(corner * scale));
-    const bool hasPlaces = std::ranges::all_of(shape->m_Corners, [](const btVector3& corner) {
-        return std::isfinite(corner.x()) && std::isfinite(corner.y()) && std::isfinite(corner.z());
-    });
-    if (shape->m_Corners.empty() || !hasPlaces) return nullptr;
-
-    // Of the pyramids between the middle and the faces.
-    ShapeTriangles_t faces;
-    AppendTriangles(faces, hull);
-    const btVector3 middle = ToBullet(hull.m_vCentroid * scale);
-    btVector3 moment(0, 0, 0);
-    for (size_t i = 0; i + 2 < faces.positions.size(); i += 3) {
-        btVector3 corners[3];
-        for (size_t k = 0; k < 3; ++k) corners[k] = ToBullet(faces.positions[i + k] * scale) - middle;
-        const float volume = std::abs(corners[0].dot(corners[1].cross(corners[2]))) / 6;
-        shape->m_flVolume += volume;
-        moment += (corners[0] + corners[1] + corners[2]) / 4 * volume;
-    }
-    shape->m_MassCenter = middle + (shape->m_flVolume > 0 ? moment / shape->m_flVolume : btVector3(0, 0, 0));
-    shape->m_Type = PhysicsShapeType::Hull;
-    shape->m_pHull = &hull;
-    shape->m_pShape = MakeHullShape(shape->m_Corners, shape->m_MassCenter);
-    shape->m_Place.setOrigin(shape->m_MassCenter);
-    return shape;
-}
-
-std::unique_ptr<PhysicsShape> PhysicsShape::MakeMesh(const RnMesh_t& mesh, const Vector& scale) {
-    auto shape = std::make_unique<PhysicsShape>();
-    for (const Vector& position : ReadRecords<Vector>(mesh.m_Vertices))
-        shape->m_Positions.push_back(position * scale * kMetersPerUnit);
-    shape->m_Indices = ReadRecords<int32_t>(mesh.m_Triangles);
-    const auto isInside = [&](int32_t index) { return index >= 0 && size_t(index) < shape->m_Positions.size(); };
-    if (shape->m_Indices.size() < 3 || !std::ranges::all_of(shape->m_Indices, isInside) ||
-        !std::ranges::all_of(shape->m_Positions, &Vector::IsValid))
-        return nullptr;
-    shape->m_pTriangles = std::make_unique<btTriangleIndexVertexArray>(int(shape->m_Indices.size() / 3),
-                                                                       shape->m_Indices.data(),
-                                                                       int(3 * sizeof(int32_t)),
-                                                                       int(shape->m_Positions.size()),
-                                                                       &shape->m_Positions[0].x,
-                                                                       int(sizeof(Vector)));
-    shape->m_pShape = std::make_unique<btBvhTriangleMeshShape>(shape->m_pTriangles.get(), true);
-    shape->m_pShape->setMargin(0);
-    shape->m_Type = PhysicsShapeType::Mesh;
-    shape->m_pMesh = &mesh;
-    return shape;
-}
-
-// Shapes that name nothing are plain solid things. Conditional ones, such as a wall for players, only stop whoever asks
-// for them.
-bool PhysicsShape::CollidesWith(const PhysicsShape& other) const {
-    constexpr uint64_t kSolid = 1;
-    constexpr uint8_t kConditional = 3;
-    const CollisionAttributes_t &a = m_Attributes, &b = other.m_Attributes;
-    const auto isSolid = [](const CollisionAttributes_t& shape) {
-        return shape.group != CollisionAttributes_t::GROUP_NONE && shape.functions & 1;
-    };
-    if (!isSolid(a) || !isSolid(b)) return false;
-    const uint64_t asA = a.interactAs ? a.interactAs : kSolid, asB = b.interactAs ? b.interactAs : kSolid;
-    if (a.interactExclude & asB || b.interactExclude & asA) return false;
-    const bool wantsB = a.interactWith & asB, wantsA = b.interactWith & asA;
-    if (a.group == kConditional) return wantsA;
-    if (b.group == kConditional) return wantsB;
-    return wantsA || wantsB;
-}
-
-bool PhysicsShape::IsSolid() const {
-    PhysicsShape plain;
-    plain.m_Attributes = {.interactWith = 1, .group = CollisionAttributes_t::GROUP_DEFAULT};
-    return CollidesWith(plain);
-}
-
-// --- The body -------------------------------------------------------------------------------------------
+#include <BulletDynamics/ConstraintSolver/btTypedConstraint.h>
 
 PhysicsBody::PhysicsBody(btDynamicsWorld& world)
     : m_World(world), m_pShape(std::make_unique<btEmptyShape>()),
@@ -154,7 +33,13 @@ void PhysicsBody::SetTransform(const CTransform& transform) {
     const Quaternion& turn = transform.orientation;
     if (!transform.position.IsValid() || !(turn.XYZ().LengthSqr() + turn.w * turn.w > 0)) return;
     SetPlace(ToBullet(transform));
-    if (m_Motion == PhysicsMotion::Keyframed) return;
+    if (m_Motion == PhysicsMotion::Keyframed) {
+        for (int i = 0; i < m_pBody->getNumConstraintRefs(); ++i) { // what hangs on it wakes
+            m_pBody->getConstraintRef(i)->getRigidBodyA().activate();
+            m_pBody->getConstraintRef(i)->getRigidBodyB().activate();
+        }
+        return;
+    }
     m_pBody->setLinearVelocity({0, 0, 0});
     m_pBody->setAngularVelocity({0, 0, 0});
     m_bChanged = true; // what lay on it wakes
@@ -206,14 +91,8 @@ bool PhysicsBody::IsSolid() const {
 
 // Small things only stop at thin ones when they are a single convex shape, which has its centre where the body has it.
 std::unique_ptr<btCollisionShape> PhysicsBody::JoinShapes() const {
-    if (m_Shapes.size() == 1) {
-        PhysicsShape& only = *m_Shapes[0];
-        if (only.m_Type == PhysicsShapeType::Hull && only.m_MassCenter == m_MassCenter) {
-            auto hull = MakeHullShape(only.m_Corners, m_MassCenter);
-            hull->setUserPointer(&only);
-            return hull;
-        }
-    }
+    if (m_Shapes.size() == 1 && m_Shapes[0]->m_MassCenter == m_MassCenter)
+        if (auto hull = m_Shapes[0]->CopyHull()) return hull;
     auto compound = std::make_unique<btCompoundShape>(true, int(m_Shapes.size()));
     for (const auto& shape : m_Shapes) {
         shape->m_pShape->setUserPointer(shape.get());
@@ -267,31 +146,122 @@ bool PhysicsBody::Update() {
     m_pBody->forceActivationState(isKeyframed ? DISABLE_DEACTIVATION : ACTIVE_TAG);
     m_pBody->setDeactivationTime(0);
 
-    // A ball inside stops at what is in the way, so that fast things neither sink in nor fall through.
-    btVector3 mins, maxs;
-    m_pShape->getAabb(btTransform::getIdentity(), mins, maxs);
-    const btVector3 size = maxs - mins;
-    const float thickness = isDynamic ? size[size.minAxis()] : 0;
+    // Bullet stops a ball inside of single hulls at what is in their way, so that they don't even sink in.
+    float thickness = m_Shapes.empty() ? 0 : FLT_MAX;
+    for (const auto& shape : m_Shapes) thickness = std::min(thickness, shape->m_flThickness);
     m_pBody->setCcdMotionThreshold(thickness * 0.03f);
     m_pBody->setCcdSweptSphereRadius(thickness * 0.495f);
+    // What is round would roll on forever.
+    m_pBody->setRollingFriction(thickness * 0.05f);
+    m_pBody->setSpinningFriction(thickness * 0.05f);
 
     SetPlace(place);
+    m_Settled = m_Still = m_pBody->getWorldTransform();
+    m_flStill = 0;
     m_pBody->updateInertiaTensor();
     m_World.addRigidBody(m_pBody.get());
     return true;
 }
 
-void PhysicsBody::Settle() {
-    constexpr float kLeastMove = 0.0006f, kLeastTurn = 0.0015f, kSlowdown = 0.5f; // in a step
-    if (m_pBody->isStaticOrKinematicObject() || !m_pBody->isActive()) return;
-    const btTransform& now = m_pBody->getWorldTransform();
-    const bool hasMoved = (now.getOrigin() - m_Settled.getOrigin()).length() > kLeastMove ||
-                          now.getRotation().angleShortestPath(m_Settled.getRotation()) > kLeastTurn;
-    if (hasMoved) {
-        m_Settled = now;
-        return;
+// What doesn't fall itself, or is heavy and hardly moves.
+struct FirstObstacle final : btCollisionWorld::ClosestRayResultCallback {
+    FirstObstacle(const PhysicsBody& body, const btVector3& from, const btVector3& to)
+        : ClosestRayResultCallback(from, to), m_Body(body) {}
+    bool needsCollision(btBroadphaseProxy* proxy) const override {
+        const auto& other = *static_cast<const btRigidBody*>(proxy->m_clientObject);
+        return (other.isStaticOrKinematicObject() || IsHeavyAndSlow(other)) &&
+               m_Body.GetBullet().checkCollideWith(&other) &&
+               m_Body.CollidesWith(*static_cast<const PhysicsBody*>(other.getUserPointer()));
     }
+    bool IsHeavyAndSlow(const btRigidBody& other) const {
+        const btRigidBody& body = m_Body.GetBullet();
+        return other.getInvMass() < body.getInvMass() / 4 &&
+               other.getLinearVelocity().length() < body.getLinearVelocity().length() / 4;
+    }
+    const PhysicsBody& m_Body;
+};
+
+// What has got behind something comes back: Bullet pushes it out on the wrong side, and stops nothing that has several
+// shapes.
+void PhysicsBody::StopOnTheWay() {
+    const btTransform now = m_pBody->getWorldTransform();
+    btVector3 back(0, 0, 0);
+    for (const auto& shape : m_Shapes)
+        for (const btVector3& point : shape->m_Inside) {
+            const btVector3 inside = point - m_MassCenter, from = m_Settled * inside, to = now * inside;
+            if ((to - from).fuzzyZero()) continue;
+            const float radius = shape->m_flThickness / 2;
+            const btVector3 end = to + (to - from).normalized() * radius;
+            FirstObstacle hit(*this, from, end);
+            m_World.rayTest(from, end, hit);
+            if (!hit.hasHit()) continue;
+            // Contacts push out what is less deep. They take some steps for that, and so may what is very thin.
+            const float allowed = std::max(0.3f * radius, 0.009f);
+            const float depth = hit.m_hitNormalWorld.dot(hit.m_hitPointWorld - to) + radius;
+            const float wanted = allowed < radius ? depth : depth - 0.95f * radius;
+            if (depth >= std::min(allowed, radius) && wanted > back.length()) back = hit.m_hitNormalWorld * wanted;
+        }
+    if (back.isZero()) return;
+    m_pBody->setWorldTransform(btTransform(now.getBasis(), now.getOrigin() + back));
+    m_pBody->setInterpolationWorldTransform(m_pBody->getWorldTransform());
+}
+
+static bool IsNear(const btTransform& a, const btTransform& b, float distance, float angle) {
+    return (a.getOrigin() - b.getOrigin()).length() <= distance &&
+           a.getRotation().angleShortestPath(b.getRotation()) <= angle;
+}
+
+void PhysicsBody::SlowDown(float factor) {
+    const btVector3 none(0, 0, 0); // also of speeds that are no numbers
+    m_pBody->setLinearVelocity(factor > 0 ? m_pBody->getLinearVelocity() * factor : none);
+    m_pBody->setAngularVelocity(factor > 0 ? m_pBody->getAngularVelocity() * factor : none);
+}
+
+void PhysicsBody::Wake() {
+    m_pBody->activate();
+    m_Still = m_pBody->getWorldTransform();
+    m_flStill = 0;
+}
+
+// What has no place any more would take others along. It stays where it last was, until somebody moves it.
+void PhysicsBody::GiveUp() {
+    while (m_pBody->getNumConstraintRefs() > 0) m_World.removeConstraint(m_pBody->getConstraintRef(0));
+    LeaveWorld();
     m_pBody->setWorldTransform(m_Settled);
-    m_pBody->setLinearVelocity(m_pBody->getLinearVelocity() * kSlowdown);
-    m_pBody->setAngularVelocity(m_pBody->getAngularVelocity() * kSlowdown);
+    m_pBody->setInterpolationWorldTransform(m_Settled);
+    SlowDown(0);
+}
+
+void PhysicsBody::Settle(float seconds) {
+    constexpr float kLeastMove = 0.0006f, kLeastTurn = 0.0015f, kSlowdown = 0.5f; // in a step
+    const bool isTouched = std::exchange(m_bTouches, false);
+    if (m_pBody->isStaticOrKinematicObject() || !m_pBody->isInWorld()) return;
+    const btTransform& now = m_pBody->getWorldTransform();
+    if (!FromBullet(now.getOrigin()).IsValid() || !std::isfinite(now.getBasis()[0][0])) return GiveUp();
+    if (!m_pBody->isActive()) return;
+    if (isTouched && IsNear(now, m_Settled, kLeastMove, kLeastTurn)) { // else what hangs would hang askew
+        m_pBody->setWorldTransform(m_Settled);
+        SlowDown(kSlowdown);
+    } else {
+        StopOnTheWay();
+        m_Settled = m_pBody->getWorldTransform();
+    }
+    constexpr float kDrag = 1; // else chains would swing for minutes
+    if (m_pBody->getNumConstraintRefs() > 0) SlowDown(1 - kDrag * seconds);
+    RestWhenStill(seconds);
+}
+
+// Also what trembles, swings a little to and fro, or creeps. Bullet, which goes by speed alone, would let it do so
+// forever.
+void PhysicsBody::RestWhenStill(float seconds) {
+    constexpr float kFar = 0.05f, kCreep = 0.02f, kPatience = 1, kSlowdown = 0.9f;
+    constexpr float kFarTurn = 0.25f, kCreepTurn = 0.04f;
+    if (!IsNear(m_Settled, m_Still, kFar + kCreep * m_flStill, kFarTurn + kCreepTurn * m_flStill)) {
+        m_Still = m_Settled;
+        m_flStill = 0;
+    }
+    m_flStill += seconds;
+    const bool isStill = m_flStill > kPatience;
+    m_pBody->setSleepingThresholds(isStill ? FLT_MAX : 0.15f, isStill ? FLT_MAX : 0.3f);
+    if (isStill) SlowDown(kSlowdown);
 }

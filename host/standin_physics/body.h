@@ -1,53 +1,11 @@
 #pragma once
 // A rigid body with its shapes. What changes takes effect with the next step.
 
-#include "iface/physics.h"
-#include "standin_physics/units.h"
+#include "standin_physics/shape.h"
 
 #include <BulletCollision/CollisionShapes/btCompoundShape.h>
-#include <BulletCollision/CollisionShapes/btTriangleIndexVertexArray.h>
 #include <BulletDynamics/Dynamics/btDynamicsWorld.h>
 #include <BulletDynamics/Dynamics/btRigidBody.h>
-
-class PhysicsShape final : public IPhysicsShape {
-public:
-    // Null for those without corners, or with places that are no numbers.
-    static std::unique_ptr<PhysicsShape> MakeBall(const Vector& from, const Vector& to, float radius);
-    static std::unique_ptr<PhysicsShape> MakeHull(const RnHull_t& hull, float scale);
-    static std::unique_ptr<PhysicsShape> MakeMesh(const RnMesh_t& mesh, const Vector& scale);
-
-    PhysicsShapeType GetType() const override { return m_Type; }
-    const RnHull_t* GetHull() const override { return m_pHull; }
-    const RnMesh_t* GetMesh() const override { return m_pMesh; }
-    void SetCollisionAttributes(const CollisionAttributes_t& attributes) override {
-        m_bChanged = true;
-        m_Attributes = attributes;
-    }
-    void SetSurfaceProperties(const SurfaceProperties_t& properties) override {
-        m_bChanged = true;
-        m_Properties = properties;
-    }
-
-    bool CollidesWith(const PhysicsShape& other) const;
-    bool IsSolid() const; // to plain things
-
-private:
-    friend class PhysicsBody;
-    PhysicsShapeType m_Type = PhysicsShapeType::Sphere;
-    const RnHull_t* m_pHull = nullptr;
-    const RnMesh_t* m_pMesh = nullptr;
-    CollisionAttributes_t m_Attributes;
-    SurfaceProperties_t m_Properties;
-    std::vector<btVector3> m_Corners; // of a hull
-    std::vector<Vector> m_Positions;  // of a mesh, in metres
-    std::vector<int32_t> m_Indices;
-    std::unique_ptr<btTriangleIndexVertexArray> m_pTriangles;
-    std::unique_ptr<btCollisionShape> m_pShape;
-    btTransform m_Place = btTransform::getIdentity(); // in the body
-    btVector3 m_MassCenter{0, 0, 0};                  // in the body
-    float m_flVolume = 0;                             // in cubic metres
-    bool m_bChanged = true;
-};
 
 class PhysicsBody final : public IPhysicsBody {
 public:
@@ -77,14 +35,23 @@ public:
 
     // True when joints that hold it have to be made anew.
     bool Update();
-    void Settle(); // after each step: what hardly moves stays, so that piles don't creep
+    // After each step: what gets behind something solid comes back, and what hardly moves stays, so that piles don't
+    // creep.
+    void Settle(float seconds);
+    void Wake();
+    void SetTouches() { m_bTouches = true; } // something, in this step
     btRigidBody& GetBullet() { return *m_pBody; }
+    const btRigidBody& GetBullet() const { return *m_pBody; }
     btVector3 GetMassCenter() const { return m_MassCenter; }
     bool CollidesWith(const PhysicsBody& other) const; // some of their shapes do
     bool IsSolid() const;                              // to plain things
 
 private:
     void LeaveWorld();
+    void GiveUp();
+    void StopOnTheWay();
+    void RestWhenStill(float seconds);
+    void SlowDown(float factor);
     IPhysicsShape* Add(std::unique_ptr<PhysicsShape> shape);
     std::unique_ptr<btCollisionShape> JoinShapes() const;
     btTransform GetPlace() const;
@@ -97,7 +64,9 @@ private:
     std::unique_ptr<btRigidBody> m_pBody;       // stands where its mass has its centre
     btVector3 m_MassCenter{0, 0, 0};
     btTransform m_Settled = btTransform::getIdentity(); // of the mass, where it last was
+    btTransform m_Still = btTransform::getIdentity();   // of the mass, from which it hasn't gone away for so long
+    float m_flStill = 0;
     PhysicsMotion m_Motion = PhysicsMotion::Static;
     Inertia m_Inertia;
-    bool m_bChanged = true;
+    bool m_bChanged = true, m_bTouches = false;
 };

@@ -3,6 +3,7 @@
 #include "iface/globals.h"
 #include "modeldata/physicsaggregate.h"
 #include "standin_physics/cloth.h"
+#include "standin_physics/contacts.h"
 #include "standin_physics/joint.h"
 
 #include <btBulletDynamicsCommon.h>
@@ -53,15 +54,15 @@ public:
         if (std::exchange(m_flScale, scale) != scale) Build();
     }
 
-    void Settle() {
-        for (const auto& body : m_Bodies) body->Settle();
+    void Settle(float seconds) {
+        for (const auto& body : m_Bodies) body->Settle(seconds);
     }
     bool Update() {
         bool hasChanged = false;
         for (const auto& body : m_Bodies) hasChanged |= body->Update();
-        for (const auto& joint : m_Joints)
-            if (hasChanged) joint->Make();
-        return hasChanged;
+        if (!hasChanged) return false;
+        for (const auto& joint : m_Joints) joint->Make();
+        return true;
     }
 
 private:
@@ -148,11 +149,13 @@ public:
         Update();
         constexpr float kLongest = 1.0f / 120;
         const int steps = std::max(int(std::ceil(seconds / kLongest - 0.01f)), 1);
+        const float step = seconds / float(steps);
         for (int i = 0; i < steps && seconds > 0; ++i) {
-            m_World.stepSimulation(seconds / float(steps), 0);
-            for (const auto& body : m_Bodies) body->Settle();
-            for (const auto& aggregate : m_Aggregates) aggregate->Settle();
-            for (const auto& cloth : m_Cloths) cloth->Step(seconds / float(steps), FromBullet(m_World.getGravity()));
+            m_World.stepSimulation(step, 0);
+            TellWhatTouches();
+            for (const auto& body : m_Bodies) body->Settle(step);
+            for (const auto& aggregate : m_Aggregates) aggregate->Settle(step);
+            for (const auto& cloth : m_Cloths) cloth->Step(step, FromBullet(m_World.getGravity()));
         }
     }
 
@@ -193,6 +196,18 @@ private:
             if (test(*joint)) joint->End();
     }
 
+    static PhysicsBody* GetBody(const btCollisionObject* object) {
+        return static_cast<PhysicsBody*>(object->getUserPointer());
+    }
+    void TellWhatTouches() {
+        for (int i = 0; i < m_Dispatcher.getNumManifolds(); ++i) {
+            const btPersistentManifold& contacts = *m_Dispatcher.getManifoldByIndexInternal(i);
+            if (contacts.getNumContacts() == 0) continue;
+            for (const btCollisionObject* object : {contacts.getBody0(), contacts.getBody1()})
+                GetBody(object)->SetTouches();
+        }
+    }
+
     void Update() {
         bool hasChanged = std::exchange(m_bChanged, false);
         for (const auto& body : m_Bodies) hasChanged |= body->Update();
@@ -200,11 +215,12 @@ private:
         if (!hasChanged) return;
         for (const auto& joint : m_Joints) joint->Make();
         for (int i = 0; i < m_World.getNumCollisionObjects(); ++i) // what lay on something that is gone falls
-            m_World.getCollisionObjectArray()[i]->activate();
+            GetBody(m_World.getCollisionObjectArray()[i])->Wake();
     }
 
     btDefaultCollisionConfiguration m_Configuration;
     btCollisionDispatcher m_Dispatcher{&m_Configuration};
+    ContactSearch m_ContactSearch{m_Dispatcher};
     btDbvtBroadphase m_Broadphase;
     BodyFilter m_Filter;
     btSequentialImpulseConstraintSolver m_Solver;

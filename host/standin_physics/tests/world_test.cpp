@@ -3,6 +3,7 @@
 #include "modeldata/physicsaggregate.h"
 #include "standin/testworkspace.h"
 
+#include <functional>
 #include <gtest/gtest.h>
 
 namespace {
@@ -80,6 +81,68 @@ TEST_F(PhysicsWorldTest, WhatFallsComesToRestOnWhatIsBelow) {
     EXPECT_LT(coin->GetTransform().position.z, -300);
 }
 
+// Thin, round and of several parts. They rest within seconds, and nothing moves when they are let go again.
+TEST_F(PhysicsWorldTest, ThingsOfAllKindsStayOnTheFloor) {
+    AddGround();
+    const auto addPart = [&](IPhysicsBody* body, const Vector& size, const Vector& low) {
+        std::vector<Vector> corners;
+        for (int i = 0; i < 8; ++i) corners.push_back(low + Vector(i & 1 ? 1 : 0, i & 2 ? 1 : 0, i & 4 ? 1 : 0) * size);
+        hulls.push_back(g_pPhysics->CreateHull(8, corners.data()));
+        Finish(body->AddHull(hulls.back(), 1));
+    };
+    const std::function<void(IPhysicsBody*)> kKinds[] = {
+        [&](IPhysicsBody* letter) {
+            addPart(letter, {9, 6, 0.1f}, {});
+        },
+        [&](IPhysicsBody* coin) {
+            std::vector<Vector> corners;
+            for (int i = 0; i < 32; ++i)
+                corners.push_back(
+                    {0.5f * std::cos(float(i / 2) * 0.3927f), 0.5f * std::sin(float(i / 2) * 0.3927f), i % 2 * 0.1f});
+            hulls.push_back(g_pPhysics->CreateHull(32, corners.data()));
+            Finish(coin->AddHull(hulls.back(), 1));
+        },
+        [&](IPhysicsBody* pen) {
+            Finish(pen->AddCapsule({0, 0, 0}, {6, 0, 0}, 0.2f));
+        },
+        [&](IPhysicsBody* ball) { Finish(ball->AddSphere({}, 4)); },
+        [&](IPhysicsBody* bottle) {
+            Finish(bottle->AddCapsule({0, 0, 2}, {0, 0, 7}, 2));
+            Finish(bottle->AddCapsule({0, 0, 7}, {0, 0, 12}, 0.5f));
+        },
+        [&](IPhysicsBody* chair) {
+            addPart(chair, {18, 18, 2}, {0, 0, 16});
+            addPart(chair, {18, 2, 20}, {0, 0, 18});
+            for (const Vector& leg : {Vector(0, 0, 0), Vector(16, 0, 0), Vector(0, 16, 0), Vector(16, 16, 0)})
+                addPart(chair, {2, 2, 16}, leg);
+        },
+    };
+    std::vector<IPhysicsBody*> things;
+    for (int i = 0; i < 48; ++i) {
+        const float turn = float(i);
+        IPhysicsBody* thing = things.emplace_back(Place({60.0f * float(i % 8), 60.0f * float(i / 8), 30 + 8 * turn}));
+        thing->SetTransform({thing->GetTransform().position, 1, AngleQuaternion({37 * turn, 71 * turn, 13 * turn})});
+        kKinds[i % std::size(kKinds)](thing);
+        thing->SetMotion(PhysicsMotion::Dynamic);
+    }
+    const auto getPlaces = [&] {
+        std::vector<CTransform> places;
+        for (const IPhysicsBody* thing : things) places.push_back(thing->GetTransform());
+        return places;
+    };
+    Run(12);
+    const std::vector<CTransform> atRest = getPlaces();
+    for (size_t i = 0; i < things.size(); ++i) EXPECT_GT(atRest[i].position.z, -0.1f) << i;
+    Run(1);
+    EXPECT_EQ(getPlaces(), atRest);
+    for (IPhysicsBody* thing : things) thing->SetMotion(PhysicsMotion::Static);
+    Run(0.1f);
+    for (IPhysicsBody* thing : things) thing->SetMotion(PhysicsMotion::Dynamic);
+    Run(3);
+    for (size_t i = 0; i < things.size(); ++i)
+        EXPECT_LT((getPlaces()[i].position - atRest[i].position).Length(), 0.01f) << i;
+}
+
 TEST_F(PhysicsWorldTest, SlopesHoldWhatRubsOnThem) {
     for (const float angle : {15.0f, 45.0f}) {
         IPhysicsBody* ground = AddGround({angle, 0, 0});
@@ -147,20 +210,22 @@ TEST_F(PhysicsWorldTest, PinsHoldUntilTheirBodiesEnd) {
     }
 }
 
-// Two bones with a ball each, 20 units apart.
-KPhysXAggregateData_t MakeChain(PhysicsJointType_t type) {
+// Bones with a ball each, 20 units apart. Each but the first is held beside the one before it.
+KPhysXAggregateData_t MakeChain(PhysicsJointType_t type, int bones = 2) {
     KPhysXAggregateData_t data;
-    for (int i = 0; i < 2; ++i) {
+    for (int i = 0; i < bones; ++i) {
         data.m_boneNames.push_back(i ? "arm" : "body");
         data.m_bindPose.emplace_back().SetColumn(3, {20.0f * float(i), 0, 0});
         KPhysXBodyPart_t& part = data.m_parts.emplace_back();
         part.m_rnShape.m_spheres.emplace_back().m_Sphere.m_flRadius = 5;
         part.m_flLinearDamping = 0.8f; // soon at rest
+        if (i == 0) continue;
+        KPhysXJoint_t& joint = data.m_joints.emplace_back();
+        joint.m_nType = type;
+        joint.m_nBody1 = uint16_t(i - 1);
+        joint.m_nBody2 = uint16_t(i);
+        joint.m_Frame2.position = {-20, 0, 0};
     }
-    KPhysXJoint_t& joint = data.m_joints.emplace_back();
-    joint.m_nType = type;
-    joint.m_nBody2 = 1;
-    joint.m_Frame2.position = {-20, 0, 0};
     return data;
 }
 
