@@ -39,7 +39,7 @@ PhysicsJointSettings PhysicsJointSettings::Of(const KPhysXJoint_t& joint, float 
     case JOINT_REVOLUTE: settings.turns = {fixed, fixed, twist}; break;
     case JOINT_PRISMATIC: settings.moves = {fixed, fixed, slide}; break;
     case JOINT_WHEEL: // runs about Y, and is steered about Z
-        settings.moves = {fixed, fixed, joint.m_bEnableLinearLimit ? slide : held};
+        settings.moves = {fixed, fixed, held.frequency > 0 || !joint.m_bEnableLinearLimit ? held : slide};
         settings.turns = {fixed, kFree, limit(true, joint.m_SwingLimit)};
         break;
     case JOINT_WELD: settings.moves = {held, held, held}, settings.turns = {stiff, stiff, stiff}; break;
@@ -56,19 +56,33 @@ static const btMatrix3x3 kZFirst(0, 1, 0, 0, 0, 1, 1, 0, 0);
 void PhysicsJoint::Make() {
     if (!m_Settings.bodies[0]) return;
     if (m_pConstraint) m_World.removeConstraint(m_pConstraint.get());
+    m_pConstraint = nullptr;
+    for (const PhysicsBody* body : m_Settings.bodies)
+        if (!body->GetBullet().isInWorld()) return;
     btTransform frames[2];
     for (int i = 0; i < 2; ++i) {
         frames[i] = ToBullet(m_Settings.frames[i]);
         frames[i].setOrigin(frames[i].getOrigin() - m_Settings.bodies[i]->GetMassCenter());
         frames[i].setBasis(frames[i].getBasis() * kZFirst);
     }
+    // Bullet finds no angles when these axes are parallel, and then no place for the bodies.
+    const auto getAxis = [&](int i, int column) {
+        return m_Settings.bodies[i]->GetBullet().getWorldTransform().getBasis() *
+               frames[i].getBasis().getColumn(column);
+    };
+    if (getAxis(0, 2).cross(getAxis(1, 0)).length() < 0.001f)
+        frames[1].setBasis(frames[1].getBasis() * btMatrix3x3(btQuaternion(btVector3(0, 0, 1), 0.002f)));
     m_pConstraint = std::make_unique<btGeneric6DofSpring2Constraint>(
         m_Settings.bodies[0]->GetBullet(), m_Settings.bodies[1]->GetBullet(), frames[0], frames[1]);
     for (int i = 0; i < 6; ++i) {
         const int own = (i + 2) % 3; // Z, X, Y
         const PhysicsJointAxis& axis = i < 3 ? m_Settings.moves[own] : m_Settings.turns[own];
-        const float unit = i < 3 ? kMetersPerUnit : 1;
-        m_pConstraint->setLimit(i, axis.min * unit, axis.max * unit);
+        if (i < 3)
+            m_pConstraint->setLimit(i, axis.min * kMetersPerUnit, axis.max * kMetersPerUnit);
+        else if (axis.min > axis.max)
+            m_pConstraint->setLimit(i, axis.min, axis.max);
+        else
+            m_pConstraint->setLimit(i, -axis.max, -axis.min); // Bullet turns the other way
         if (axis.frequency <= 0) continue;
         constexpr float kStep = 1.0f / 120;
         const float turn = 2 * SIMD_PI * axis.frequency * kStep;

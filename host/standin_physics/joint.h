@@ -30,6 +30,9 @@ public:
     PhysicsJoint(const PhysicsJoint&) = delete;
 
     bool Holds(const PhysicsBody& body) const { return std::ranges::count(m_Settings.bodies, &body) > 0; }
+    std::array<btRigidBody*, 2> GetBullet() const { // what it joins
+        return {&m_Settings.bodies[0]->GetBullet(), &m_Settings.bodies[1]->GetBullet()};
+    }
     void Make(); // anew, from what the bodies are now
     void End();
 

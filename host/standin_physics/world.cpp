@@ -61,11 +61,27 @@ public:
         bool hasChanged = false;
         for (const auto& body : m_Bodies) hasChanged |= body->Update();
         if (!hasChanged) return false;
+        MakeLinksHeavier();
         for (const auto& joint : m_Joints) joint->Make();
         return true;
     }
 
 private:
+    // What is much lighter than what hangs on it would be torn away. The whole chain gets as heavy.
+    void MakeLinksHeavier() {
+        constexpr float kMostTimes = 20;
+        bool isDone = false;
+        for (size_t round = 0; round < m_Joints.size() && !std::exchange(isDone, true); ++round)
+            for (const auto& joint : m_Joints) {
+                auto [light, heavy] = joint->GetBullet();
+                if (light->getInvMass() < heavy->getInvMass()) std::swap(light, heavy);
+                if (light->getInvMass() <= kMostTimes * heavy->getInvMass() || heavy->getInvMass() == 0) continue;
+                const btVector3 inertia = light->getLocalInertia() * (light->getInvMass() / heavy->getInvMass());
+                light->setMassProps(1 / heavy->getInvMass(), inertia);
+                light->updateInertiaTensor();
+                isDone = false;
+            }
+    }
     void Build() {
         m_Joints.clear();
         for (size_t i = 0; i < m_Bodies.size(); ++i) {

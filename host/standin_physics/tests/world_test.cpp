@@ -250,6 +250,78 @@ TEST_F(PhysicsWorldTest, JointsOfModelsMoveAsTheirKindSays) {
     }
 }
 
+// The second body is an arm to one side, which its weight turns about the joint's axis Z.
+TEST_F(PhysicsWorldTest, JointsTurnAsFarAsTheirRangeSays) {
+    constexpr float kRadians = 0.0174533f;
+    for (const auto type : {JOINT_REVOLUTE, JOINT_CONICAL, JOINT_WHEEL})
+        for (const auto& [least, greatest] :
+             {std::pair(0.0f, 60.0f), std::pair(-60.0f, 0.0f), std::pair(-20.0f, 50.0f)})
+            for (const float side : {-1.0f, 1.0f}) {
+                KPhysXAggregateData_t data = MakeChain(type);
+                data.m_bindPose[1] = data.m_bindPose[0];
+                data.m_parts[1].m_rnShape.m_spheres[0].m_Sphere.m_vCenter = {20 * side, 0, 0};
+                KPhysXJoint_t& joint = data.m_joints[0];
+                joint.m_Frame1.orientation = joint.m_Frame2.orientation = AngleQuaternion({0, 0, 90});
+                joint.m_Frame2.position = {};
+                joint.m_bEnableTwistLimit = true;
+                joint.m_TwistLimit.m_flMin = least * kRadians;
+                joint.m_TwistLimit.m_flMax = greatest * kRadians;
+                if (type == JOINT_WHEEL) joint.m_SwingLimit = joint.m_TwistLimit;
+                IPhysicsAggregate* door = world->CreateAggregate(data, {});
+                door->GetBody(1)->SetMotion(PhysicsMotion::Dynamic);
+                Run(6);
+                const Vector arm = QuaternionRotate(door->GetBody(1)->GetTransform().orientation, {1, 0, 0});
+                EXPECT_NEAR(std::atan2(arm.z, arm.x) / kRadians, side > 0 ? least : greatest, 2)
+                    << type << ": " << least << " to " << greatest;
+                world->DestroyAggregate(door);
+            }
+}
+
+TEST_F(PhysicsWorldTest, WhatIsHeavyHangsOnAChainOfLightLinks) {
+    KPhysXAggregateData_t data = MakeChain(JOINT_SPHERICAL, 10);
+    for (KPhysXBodyPart_t& part : data.m_parts) part.m_flMass = &part == &data.m_parts.back() ? 500 : 1;
+    IPhysicsAggregate* chain = world->CreateAggregate(data, {});
+    for (int i = 1; i < 10; ++i) chain->GetBody(i)->SetMotion(PhysicsMotion::Dynamic);
+    Run(20);
+    EXPECT_LT((chain->GetBody(9)->GetTransform().position - Vector(0, 0, -180)).Length(), 2);
+}
+
+TEST_F(PhysicsWorldTest, WheelsAreOnTheirSpringsWithinTheLimits) {
+    KPhysXAggregateData_t data = MakeChain(JOINT_WHEEL);
+    data.m_joints[0].m_Frame2.position = {};
+    data.m_joints[0].m_bEnableLinearLimit = true;
+    data.m_joints[0].m_LinearLimit.m_flMin = -10;
+    data.m_joints[0].m_LinearLimit.m_flMax = 10;
+    for (const float frequency : {0.0f, 5.0f}) {
+        data.m_joints[0].m_flLinearFrequency = frequency;
+        IPhysicsAggregate* wheel = world->CreateAggregate(data, {});
+        wheel->GetBody(1)->SetMotion(PhysicsMotion::Dynamic);
+        Run(4);
+        EXPECT_NEAR(wheel->GetBody(1)->GetTransform().position.z, frequency > 0 ? 0 : -10, 0.5f);
+        world->DestroyAggregate(wheel);
+    }
+}
+
+// Bones that point up are like this.
+TEST_F(PhysicsWorldTest, PinsTurnWhatStandsAtARightAngleToThem) {
+    AddGround();
+    const IPhysicsBody* other = AddBox({300, 0, 10}, {40, 40, 40});
+    IPhysicsBody* anchor = Place({0, 0, 200});
+    anchor->SetMotion(PhysicsMotion::Keyframed);
+    IPhysicsBody* box = AddBox({}, {40, 40, 40});
+    box->SetTransform({{0, 0, 200}, 1, AngleQuaternion({0, 0, 90})});
+    PhysicsJointDesc_t desc;
+    desc.bodies[0] = anchor;
+    desc.bodies[1] = box;
+    world->CreateJoint(desc);
+    Run(5);
+    EXPECT_GT(box->GetTransform().TransformPoint({0, 0, 1}).z, 200.9f);
+    EXPECT_NEAR(other->GetTransform().position.z, 0, 0.5f);
+    anchor->SetTransform({{50, 0, 200}, 1, Quaternion()});
+    Run(2);
+    EXPECT_NEAR(box->GetTransform().position.x, 50, 0.5f);
+}
+
 TEST_F(PhysicsWorldTest, PlacesThatAreNoNumbersChangeNothing) {
     const float none = std::nanf("");
     AddGround();
