@@ -61,8 +61,10 @@ void PhysicsCloth::Step(float seconds, const Vector& gravity) {
         places.push_back(i < staticNodes ? m_Animated[size_t(i)].position
                                          : now + move * (1 - kDrag * seconds) + gravity * (seconds * seconds));
     }
+    const int rods = m_Model.m_Rods.Count();
     for (int round = 0; round < kRounds; ++round)
-        for (const FeRod_t& rod : m_Model.m_Rods) {
+        for (int i = 0; i < rods; ++i) {
+            const FeRod_t& rod = m_Model.m_Rods[round % 2 ? rods - 1 - i : i]; // to and fro, else it turns by itself
             if (std::max(rod.nNode[0], rod.nNode[1]) >= nodes) continue;
             Vector &a = places[rod.nNode[0]], &b = places[rod.nNode[1]];
             const float length = (b - a).Length();
@@ -83,6 +85,31 @@ void PhysicsCloth::Step(float seconds, const Vector& gravity) {
         m_Before[size_t(i)] = m_Positions[size_t(i)];
         m_Positions[size_t(i)] = {to.x, to.y, to.z, m_flScale};
     }
+    constexpr float kPatience = 0.5f;
+    m_flCaught = IsCaught() ? m_flCaught + seconds : 0;
+    if (m_flCaught > kPatience) BeginBesideHolder();
+}
+
+// Behind something through which the model was moved.
+bool PhysicsCloth::IsCaught() const {
+    return m_Model.m_nStaticNodes > 0 && std::ranges::any_of(m_Model.m_Rods, [&](const FeRod_t& rod) {
+               if (std::max(rod.nNode[0], rod.nNode[1]) >= m_Positions.size()) return false;
+               const Vector way = m_Positions[rod.nNode[0]].XYZ() - m_Positions[rod.nNode[1]].XYZ();
+               return way.Length() > 2 * std::max(rod.flMinDist, rod.flMaxDist) * m_flScale + 1;
+           });
+}
+
+// As it was made, seen from the first node that a bone moves.
+void PhysicsCloth::BeginBesideHolder() {
+    const CTransform holder{m_Animated[0].position, m_flScale, m_Animated[0].orientation};
+    const CTransform toHolder = InvertCTransform(m_Model.m_InitPose[0]);
+    const size_t count = std::min(m_Positions.size(), m_Model.m_InitPose.size());
+    for (size_t i = m_Model.m_nStaticNodes; i < count; ++i) {
+        const Vector place = holder.TransformPoint(toHolder.TransformPoint(m_Model.m_InitPose[int(i)].position));
+        m_Positions[i] = {place.x, place.y, place.z, m_flScale};
+    }
+    m_Before = m_Positions;
+    m_flCaught = 0;
 }
 
 template <class Callback> struct SolidHit final : Callback {

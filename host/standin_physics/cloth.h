@@ -25,6 +25,8 @@ public:
     void Step(float seconds, const Vector& gravity);
 
 private:
+    bool IsCaught() const;
+    void BeginBesideHolder();
     Vector StopAtSolids(const Vector& from, const Vector& to, float radius) const;
 
     const btCollisionWorld& m_World;
@@ -32,6 +34,6 @@ private:
     std::vector<Vector4D> m_Positions, m_Before; // of the nodes, now and a step ago
     std::vector<CTransform> m_Animated;          // where the model has the nodes
     std::vector<CTransform> m_Controls;
-    float m_flScale = 1;
+    float m_flScale = 1, m_flCaught = 0;      // for so many seconds
     bool m_bPaused = true, m_bPlaced = false; // by somebody else: then they rest
 };

@@ -46,6 +46,7 @@ public:
         if (m_Particles.empty()) return nullptr;
         const auto shapes = GetNodes<CModelDocClothShape>(m_Document);
         for (const CModelDocClothShape* shape : shapes) FindOrAddBone(shape->m_ParentBoneName);
+        TieNodesBesideBones();
 
         SortParticles();
         auto cloth = std::make_unique<PhysFeModelDesc_t>();
@@ -54,6 +55,7 @@ public:
         FillRods(*cloth);
         FillRopes(*cloth);
         FillNodeBases(*cloth);
+        FillOffsets(*cloth);
         for (const CModelDocClothShape* shape : shapes) AddCollider(*shape, *cloth);
         return cloth;
     }
@@ -115,6 +117,23 @@ private:
             for (size_t k = i + 1; k < particles.size(); ++k) AddRod(particles[i], particles[k], stiffness);
     }
 
+    // Static nodes that stand beside a bone go with it, and those without a bone go with the model.
+    void TieNodesBesideBones() {
+        for (int i = 0, count = int(m_Particles.size()); i < count && !m_Bones.IsEmpty(); ++i) {
+            const CModelDocClothNode* node = m_Particles[i].node;
+            if (!node || !node->m_bIsStatic || m_Bones.FindBone(m_Particles[i].name) >= 0) continue;
+            const int bone = m_Bones.FindBone(node->m_ClothNodeRootBone);
+            m_Ties.emplace_back(i, FindOrAddBone(m_Bones[std::max(bone, 0)].name));
+        }
+    }
+
+    // The nearest one above the bone that passes, or -1.
+    template <class Test> int FindAbove(int bone, const Test& test) const {
+        for (int above = m_Bones[bone].parent; above >= 0; above = m_Bones[above].parent)
+            if (test(above)) return above;
+        return -1;
+    }
+
     void AddChain(const CModelDocClothChain& chain) {
         const KeyValues3& joints = chain.m_Chain.m_Joints;
         const auto get = [&](const KeyValues3& joint, const char* column) {
@@ -123,7 +142,7 @@ private:
             if (!value && settings) value = settings->FindMember("default");
             return value ? value->GetFloat() : 0;
         };
-        std::map<int, int> parents; // by particle
+        std::vector<std::pair<int, const KeyValues3*>> rows; // in any order, by bone
         for (int i = 0; i < joints.GetArrayElementCount(); ++i) {
             const KeyValues3& joint = *joints.GetArrayElement(i);
             const CUtlString name = joint.GetMemberString("joint_name");
@@ -132,20 +151,40 @@ private:
                 m_Errors.ReportWarning(&chain, "There is no bone \"%s\" for %s", name.c_str(), chain.GetTypeName());
                 continue;
             }
-            const int particle = FindOrAddBone(name);
-            if (i > 0 && get(joint, "simulate") != 0) { // the first one holds the chain
-                m_Particles[particle].inverseMass = 1 / std::max(get(joint, "mass"), 0.001f);
-                m_Particles[particle].radius = get(joint, "collision_radius");
+            FindOrAddBone(name);
+            rows.emplace_back(bone, &joint);
+        }
+        const auto isOfChain = [&](int bone) {
+            return std::ranges::find(rows, bone, &std::pair<int, const KeyValues3*>::first) != rows.end();
+        };
+        const auto isMoved = [&](int bone) { return m_ParticleOfName.contains(m_Bones[bone].name); };
+        const auto holder =
+            std::ranges::find_if(rows, [&](const auto& row) { return FindAbove(row.first, isOfChain) < 0; });
+        std::map<int, int> parents; // by particle
+        for (const auto& [bone, joint] : rows) {
+            if (bone == holder->first) continue;
+            const int above = FindAbove(bone, isMoved);
+            if (above < 0) {
+                m_Errors.ReportWarning(&chain,
+                                       "The bone \"%s\" is below no other one of %s, and stays where it is",
+                                       m_Bones[bone].name.c_str(),
+                                       chain.GetTypeName());
+                continue;
             }
-            const int above = m_Bones[bone].parent;
-            const auto parent = above >= 0 ? m_ParticleOfName.find(m_Bones[above].name) : m_ParticleOfName.end();
-            if (parent == m_ParticleOfName.end() || i == 0) continue;
-            parents[particle] = parent->second;
-            m_Ropes[particle] = parent->second;
-            if (const float stretch = get(joint, "stretch_spring"); stretch > 0)
+            const int particle = FindOrAddBone(m_Bones[bone].name);
+            parents[particle] = m_Ropes[particle] = FindOrAddBone(m_Bones[above].name);
+            if (get(*joint, "simulate") == 0) continue;
+            m_Particles[particle].inverseMass = 1 / std::max(get(*joint, "mass"), 0.001f);
+            m_Particles[particle].radius = get(*joint, "collision_radius");
+        }
+        for (const auto& [bone, joint] : rows) {
+            const int particle = FindOrAddBone(m_Bones[bone].name);
+            const auto parent = parents.find(particle);
+            if (parent == parents.end()) continue;
+            if (const float stretch = get(*joint, "stretch_spring"); stretch > 0)
                 AddRod(parent->second, particle, stretch);
             const auto grandparent = parents.find(parent->second);
-            if (const float bend = get(joint, "bend_spring"); bend > 0 && grandparent != parents.end())
+            if (const float bend = get(*joint, "bend_spring"); bend > 0 && grandparent != parents.end())
                 AddRod(grandparent->second, particle, bend);
         }
     }
@@ -288,6 +327,15 @@ private:
                                               cloth.m_InitPose[base.nNode].orientation);
     }
 
+    void FillOffsets(PhysFeModelDesc_t& cloth) const {
+        for (const auto& [node, bone] : m_Ties) {
+            FeCtrlOffset_t& tie = cloth.m_CtrlOffsets.emplace_back();
+            tie.vOffset = InvertCTransform(m_Particles[bone].place).TransformPoint(m_Particles[node].place.position);
+            tie.nCtrlParent = m_Number[bone];
+            tie.nCtrlChild = m_Number[node];
+        }
+    }
+
     void AddCollider(const CModelDocClothShape& shape, PhysFeModelDesc_t& cloth) {
         const auto add = [&](auto& list) -> auto& {
             auto& collider = list.emplace_back();
@@ -324,7 +372,8 @@ private:
     std::map<CUtlString, int, NoCaseLess> m_ParticleOfName, m_ParticleOfNode; // by bone, and by cloth node
     std::vector<Rod_t> m_Rods;
     std::set<std::pair<int, int>> m_Joined;
-    std::map<int, int> m_Ropes; // the parent of each joint of a chain
+    std::map<int, int> m_Ropes;              // the parent of each joint of a chain
+    std::vector<std::pair<int, int>> m_Ties; // nodes beside a bone, with that of the bone
     std::vector<int> m_Order;
     std::vector<uint16_t> m_Number; // of each particle in the compiled cloth
 };

@@ -109,6 +109,21 @@ float CPhysicsObject::GetScale() const {
     return std::max({std::abs(scale.x), std::abs(scale.y), std::abs(scale.z)});
 }
 
+// What moves the bones while nobody has posed them: none when the model stands as it was made.
+static std::vector<MapBone_t> GetShownPose(CBaseToolsModelInstance& model) {
+    constexpr float kLeast = 0.001f;
+    const CBoneList bones(*model.GetModelData());
+    const std::span<const CTransform> shown = model.GetBoneTransforms();
+    std::vector<MapBone_t> pose;
+    bool isMoved = false;
+    for (int i = 0; i < std::min(bones.Count(), int(shown.size())); ++i) {
+        const CTransform& bone = pose.emplace_back(bones[i].name, shown[size_t(i)]).transform;
+        const CTransform way = ConcatCTransforms(InvertCTransform(bones.GetModelTransform(i)), bone);
+        isMoved |= way.position.Length() > 10 * kLeast || way.orientation.XYZ().Length() > kLeast;
+    }
+    return isMoved ? pose : std::vector<MapBone_t>();
+}
+
 void CPhysicsObject::FollowModel(const MapModelRecord_t& record, std::span<const MapBone_t> posed, const char* name) {
     auto* model = dynamic_cast<CBaseToolsModelInstance*>(record.model);
     Source_t source;
@@ -132,6 +147,7 @@ void CPhysicsObject::FollowModel(const MapModelRecord_t& record, std::span<const
         if (m_pCloth) m_pCloth->SetPaused(true);
     }
     AcceptPlace(record.transform, posed);
+    m_Shown = m_pCloth && posed.empty() ? GetShownPose(*model) : std::vector<MapBone_t>();
     if (hasMoved) PlaceBodies(model);
     if (m_pCloth && (isOther || m_Place != m_ClothPlace || !std::ranges::equal(posed, m_ClothBones)))
         SyncCloth(posed, isOther || !m_bFalls || (hasMoved && m_pCloth->GetModel().m_nStaticNodes == 0));
@@ -143,7 +159,8 @@ void CPhysicsObject::SyncCloth(std::span<const MapBone_t> posed, bool beginsAnew
     const Vector& scale = m_Source.scale;
     const float size = std::cbrt(std::abs(scale.x * scale.y * scale.z)); // also of mirrored models
     BonePlaces_t bones;
-    for (const MapBone_t& bone : posed) bones.bones.emplace_back(CUtlStringToken(bone.name), bone.transform);
+    for (const MapBone_t& bone : posed.empty() ? std::span<const MapBone_t>(m_Shown) : posed)
+        bones.bones.emplace_back(CUtlStringToken(bone.name), bone.transform);
     SyncClothState(*m_pCloth, *m_Source.loaded, {m_Place.position, size, m_Place.orientation}, bones, beginsAnew);
 }
 
@@ -228,7 +245,7 @@ CPhysicsObject::Pose_t CPhysicsObject::GetPose() const {
         const PhysFeModelDesc_t& cloth = m_pCloth->GetModel();
         const std::span<const CTransform> controls = m_pCloth->UpdateControlTransforms();
         const int count = std::min({int(cloth.m_nNodeCount), cloth.m_CtrlName.Count(), int(controls.size())});
-        for (int i = cloth.m_nRotLockStaticNodes; i < count; ++i)
+        for (int i = cloth.m_nStaticNodes; i < count; ++i) // the others go with their bones
             addBone(cloth.m_CtrlName[i].Get(), controls[size_t(i)], m_pCloth->GetScale());
     }
     return pose;
@@ -236,20 +253,21 @@ CPhysicsObject::Pose_t CPhysicsObject::GetPose() const {
 
 std::vector<MapBone_t> CPhysicsObject::GetBonesToKeep(const Pose_t& pose) const {
     std::vector<MapBone_t> bones = pose.bones;
+    const std::vector<MapBone_t>& posed = m_Posed.empty() ? m_Shown : m_Posed;
     const auto isSimulated = [&](const MapBone_t& bone) {
         return std::ranges::any_of(pose.bones,
                                    [&](const MapBone_t& other) { return K_stricmp_fast(other.name, bone.name) == 0; });
     };
-    if (std::ranges::all_of(m_Posed, isSimulated)) return bones;
+    if (std::ranges::all_of(posed, isSimulated)) return bones;
     CBoneList model(*m_Source.loaded);
     const auto setPlaces = [&](std::span<const MapBone_t> places) {
         CBoneList held;
         for (const MapBone_t& bone : places) held.SetTransform(bone.name, bone.transform);
         model.SetPlaces(held);
     };
-    setPlaces(m_Posed);
+    setPlaces(posed);
     setPlaces(pose.bones);
-    for (const MapBone_t& bone : m_Posed) {
+    for (const MapBone_t& bone : posed) {
         if (isSimulated(bone)) continue;
         const int known = model.FindBone(bone.name);
         bones.push_back({bone.name, known >= 0 ? model.GetModelTransform(known) : bone.transform});

@@ -33,7 +33,8 @@ public:
         bool operator==(const Pose_t&) const = default;
     };
     Pose_t GetPose() const;
-    // The pose's bones, and those that only the user has posed: they stay as they are, relative to their parents.
+    // The pose's bones, and those that only the user or an animation has posed: they stay as they are, relative to
+    // their parents.
     std::vector<MapBone_t> GetBonesToKeep(const Pose_t& pose) const;
     // The node has been put where the bodies are, and posed like them.
     void AcceptPlace(const CTransform& place, std::span<const MapBone_t> posed);
@@ -71,7 +72,8 @@ private:
     IPhysicsWorld& m_World;
     Source_t m_Source;
     CTransform m_Place;              // without scale
-    std::vector<MapBone_t> m_Posed;  // how the node poses the model
+    std::vector<MapBone_t> m_Posed;  // how the node poses the model,
+    std::vector<MapBone_t> m_Shown;  // or how an animation does until it falls
     IPhysicsBody* m_pBody = nullptr; // one of them at most
     IPhysicsAggregate* m_pAggregate = nullptr;
     IPhysicsCloth* m_pCloth = nullptr;   // beside them, or alone

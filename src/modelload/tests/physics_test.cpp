@@ -104,9 +104,11 @@ TEST_F(PhysicsTest, ClothHangsOnItsStaticNodes) {
                                                      y,
                                                      z + 1);
         }
+    const std::string joints = R"({ joint_name = "arm" }, { joint_name = "hip" })"; // in any order
     const auto loaded = LoadTestModel(kSkeleton + R"({ _class = "Softbody" children = [ )" + nodes + R"(
-        { _class = "ClothChain" root_bone = "hip" chain = { joints = [ { joint_name = "hip" },
-            { joint_name = "arm" } ] } } ] },
+        { _class = "ClothChain" root_bone = "hip" chain = { joints = [ )" +
+                                      joints +
+                                      R"( ] } } ] },
         { _class = "ClothShapeList" children = [
             { _class = "ClothShapeSphere" parent_bone = "arm" radius = 2.0 } ] },
         { _class = "ClothProxyMeshList" children = [ { _class = "ClothParams" default_gravity_scale = 0.5 } ] })");
@@ -120,6 +122,12 @@ TEST_F(PhysicsTest, ClothHangsOnItsStaticNodes) {
     std::set<int> joined;
     for (const FeRod_t& rod : cloth.m_Rods) joined.insert({rod.nNode[0], rod.nNode[1]});
     EXPECT_EQ(joined.size(), 11u);
+    ASSERT_EQ(cloth.m_CtrlOffsets.Count(), 3) << "what holds it stands beside the hip, and goes with it";
+    for (const FeCtrlOffset_t& tie : cloth.m_CtrlOffsets) {
+        EXPECT_EQ(cloth.m_CtrlName[tie.nCtrlParent], "hip");
+        EXPECT_EQ(cloth.m_InitPose[tie.nCtrlParent].TransformPoint(tie.vOffset),
+                  cloth.m_InitPose[tie.nCtrlChild].position);
+    }
 
     // Bones and nodes are turned as in the model while nothing has moved.
     CUtlVector<CTransform> in = cloth.m_InitPose, out = cloth.m_InitPose;

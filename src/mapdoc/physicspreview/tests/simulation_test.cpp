@@ -498,6 +498,56 @@ TEST_F(SimulationTest, RopesHangFromTheBonesThatHoldThem) {
     EXPECT_EQ(getBones()[3], Vector(90, 0, 200));
 }
 
+// An animation raises the hand. The cape hangs on a node beside the body.
+TEST_F(SimulationTest, CapesFallWithTheirModelWhichKeepsItsPose) {
+    m_Workspace.Write("content/village/models/hero.kmdl", ModelText(R"(
+        { _class = "Skeleton" children = [ { _class = "Bone" name = "body" children = [
+            { _class = "Bone" name = "hand" origin = [ 0.0, 12.0, 0.0 ] },
+            { _class = "Bone" name = "cape" origin = [ -12.0, 0.0, 0.0 ] children = [
+                { _class = "Bone" name = "hem" origin = [ 0.0, 0.0, -20.0 ] } ] } ] } ] },
+        { _class = "AnimationList" children = [ { _class = "AnimBindPose" name = "idle" children = [
+            { _class = "AnimForceBonePosition" bone = "hand" translation = [ 0.0, 8.0, 9.0 ] } ] } ] },
+        { _class = "Softbody" children = [
+            { _class = "ClothNode" name = "collar" cloth_node_root_bone = "body" origin = [ -10.0, 0.0, 8.0 ]
+                is_static_node = true },
+            { _class = "ClothNode" name = "top" cloth_node_root_bone = "cape" },
+            { _class = "ClothNode" name = "end" cloth_node_root_bone = "hem" },
+            { _class = "ClothSpring" cloth_node_0 = "collar" cloth_node_1 = "top" },
+            { _class = "ClothSpring" cloth_node_0 = "top" cloth_node_1 = "end" } ] },
+        { _class = "PhysicsShapeList" children = [
+            { _class = "PhysicsShapeBox" parent_bone = "body" dimensions = [ 16.0, 16.0, 16.0 ] } ] })"));
+    const StandInAnimation animation;
+    CMapEntity* hero;
+    {
+        const CUndoScope undo("Make");
+        AddFloor();
+        hero = AddProp({500, 0, 200}, "models/hero.kmdl", "prop_ragdoll");
+    }
+    const auto getBones = [](CMapEntity& entity) {
+        std::vector<Vector> places;
+        auto* model = dynamic_cast<CBaseToolsModelInstance*>(entity.FindHelper<CModelHelper>()->GetInstance());
+        for (const CTransform& bone : model->GetBoneTransforms()) places.push_back(bone.position);
+        return places;
+    };
+    const std::vector<Vector> before = getBones(*hero);
+    EXPECT_EQ(before[1], Vector(0, 8, 9));
+    simulation = CMapPhysicsSimulation::Create(m_Map);
+    simulation->Start();
+    Run(4);
+    simulation->Stop();
+    EXPECT_LT((hero->GetOrigin() - Vector(500, 0, 8)).Length(), 1);
+    const std::vector<Vector> fallen = getBones(*hero);
+    EXPECT_LT((fallen[1] - before[1]).Length(), 0.1f);
+    EXPECT_LT((fallen[2] - Vector(-10, 0, 8)).Length(), 10) << "it hangs on the collar";
+    EXPECT_LT((fallen[3] - fallen[2]).Length(), 22);
+    ASSERT_TRUE(m_Map.SaveMapFile("maps/hero.kmap"));
+    CMapDoc loaded;
+    ASSERT_TRUE(loaded.LoadMapFile("maps/hero.kmap"));
+    EXPECT_EQ(getBones(*static_cast<CMapEntity*>(loaded.GetWorld()->FindNodeByName("prop"))), fallen);
+    g_pDataModel->Undo();
+    EXPECT_EQ(getBones(*hero), before);
+}
+
 TEST_F(SimulationTest, RopesThatNothingHoldsFallFromWhereTheUserPutsThem) {
     WriteRope(false);
     const CUndoScope undo("Test");
