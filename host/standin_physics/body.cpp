@@ -2,6 +2,7 @@
 
 #include <BulletCollision/CollisionShapes/btEmptyShape.h>
 #include <BulletDynamics/ConstraintSolver/btTypedConstraint.h>
+#include <LinearMath/btAabbUtil2.h>
 
 PhysicsBody::PhysicsBody(btDynamicsWorld& world)
     : m_World(world), m_pShape(std::make_unique<btEmptyShape>()),
@@ -32,6 +33,7 @@ void PhysicsBody::SetMotion(PhysicsMotion motion) { m_bChanged |= std::exchange(
 void PhysicsBody::SetTransform(const CTransform& transform) {
     const Quaternion& turn = transform.orientation;
     if (!transform.position.IsValid() || !(turn.XYZ().LengthSqr() + turn.w * turn.w > 0)) return;
+    const btTransform before = GetPlace();
     SetPlace(ToBullet(transform));
     if (m_Motion == PhysicsMotion::Keyframed) {
         for (int i = 0; i < m_pBody->getNumConstraintRefs(); ++i) { // what hangs on it wakes
@@ -40,9 +42,19 @@ void PhysicsBody::SetTransform(const CTransform& transform) {
         }
         return;
     }
-    m_pBody->setLinearVelocity({0, 0, 0});
-    m_pBody->setAngularVelocity({0, 0, 0});
+    if (!m_MovedFrom && m_pBody->isInWorld()) m_MovedFrom = before;
+    SlowDown(0);
     m_bChanged = true; // what lay on it wakes
+}
+
+std::optional<btTransform> PhysicsBody::GetWay() const {
+    if (!m_MovedFrom) return {};
+    return GetPlace() * m_MovedFrom->inverse();
+}
+
+void PhysicsBody::GoAlong(const btTransform& way) {
+    SetPlace(way * GetPlace());
+    m_Settled = m_pBody->getWorldTransform();
 }
 
 void PhysicsBody::SetInertia(const Inertia& inertia) {
@@ -106,6 +118,7 @@ std::unique_ptr<btCollisionShape> PhysicsBody::JoinShapes() const {
 bool PhysicsBody::Update() {
     for (const auto& shape : m_Shapes) m_bChanged |= std::exchange(shape->m_bChanged, false);
     if (!std::exchange(m_bChanged, false)) return false;
+    m_MovedFrom.reset();
     constexpr float kDensity = 400, kLeastMass = 0.1f;
     const btTransform place = GetPlace();
     LeaveWorld();
@@ -181,19 +194,16 @@ struct FirstObstacle final : btCollisionWorld::ClosestRayResultCallback {
     const PhysicsBody& m_Body;
 };
 
-// What has got behind something comes back: Bullet pushes it out on the wrong side, and stops nothing that has several
-// shapes.
-void PhysicsBody::StopOnTheWay() {
-    const btTransform now = m_pBody->getWorldTransform();
+btVector3 PhysicsBody::FindWayBack(const btTransform& before, const RayTest& test) const {
     btVector3 back(0, 0, 0);
     for (const auto& shape : m_Shapes)
         for (const btVector3& point : shape->m_Inside) {
-            const btVector3 inside = point - m_MassCenter, from = m_Settled * inside, to = now * inside;
+            const btVector3 inside = point - m_MassCenter, from = before * inside,
+                            to = m_pBody->getWorldTransform() * inside;
             if ((to - from).fuzzyZero()) continue;
             const float radius = shape->m_flThickness / 2;
-            const btVector3 end = to + (to - from).normalized() * radius;
-            FirstObstacle hit(*this, from, end);
-            m_World.rayTest(from, end, hit);
+            FirstObstacle hit(*this, from, to + (to - from).normalized() * radius);
+            test(hit);
             if (!hit.hasHit()) continue;
             // Contacts push out what is less deep. They take some steps for that, and so may what is very thin.
             const float allowed = std::max(0.3f * radius, 0.009f);
@@ -201,9 +211,28 @@ void PhysicsBody::StopOnTheWay() {
             const float wanted = allowed < radius ? depth : depth - 0.95f * radius;
             if (depth >= std::min(allowed, radius) && wanted > back.length()) back = hit.m_hitNormalWorld * wanted;
         }
-    if (back.isZero()) return;
-    m_pBody->setWorldTransform(btTransform(now.getBasis(), now.getOrigin() + back));
-    m_pBody->setInterpolationWorldTransform(m_pBody->getWorldTransform());
+    return back;
+}
+
+btVector3 PhysicsBody::FindWayOut(const PhysicsBody& moved) const {
+    const btRigidBody& other = *moved.m_pBody;
+    const btTransform way = *moved.GetWay();
+    btVector3 mins, maxs, least, greatest;
+    m_pBody->getAabb(mins, maxs);
+    other.getAabb(least, greatest); // where it is now,
+    const btVector3 before =
+        (way.inverse() * other.getWorldTransform()).getOrigin() - other.getWorldTransform().getOrigin();
+    least.setMin(least + before), greatest.setMax(greatest + before); // and where it was
+    // What goes further than it is long was put somewhere else, over all that is between.
+    const bool isDragged = before.length() < (greatest - least).length() - before.length();
+    if (!isDragged || !TestAabbAgainstAabb2(mins, maxs, least, greatest) || !CollidesWith(moved)) return {0, 0, 0};
+    return FindWayBack(way * m_pBody->getWorldTransform(), [&](btCollisionWorld::ClosestRayResultCallback& ray) {
+        btTransform from = btTransform::getIdentity(), to = from;
+        from.setOrigin(ray.m_rayFromWorld);
+        to.setOrigin(ray.m_rayToWorld);
+        btCollisionWorld::rayTestSingle(
+            from, to, moved.m_pBody.get(), other.getCollisionShape(), other.getWorldTransform(), ray);
+    });
 }
 
 static bool IsNear(const btTransform& a, const btTransform& b, float distance, float angle) {
@@ -243,7 +272,12 @@ void PhysicsBody::Settle(float seconds) {
         m_pBody->setWorldTransform(m_Settled);
         SlowDown(kSlowdown);
     } else {
-        StopOnTheWay();
+        // Bullet pushes out on the wrong side what has got behind something, and stops nothing that has several shapes.
+        const btVector3 back = FindWayBack(m_Settled, [this](btCollisionWorld::ClosestRayResultCallback& ray) {
+            m_World.rayTest(ray.m_rayFromWorld, ray.m_rayToWorld, ray);
+        });
+        if (!back.isZero()) m_pBody->setWorldTransform(btTransform(now.getBasis(), now.getOrigin() + back));
+        m_pBody->setInterpolationWorldTransform(m_pBody->getWorldTransform());
         m_Settled = m_pBody->getWorldTransform();
     }
     constexpr float kDrag = 1; // else chains would swing for minutes

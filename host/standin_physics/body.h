@@ -39,6 +39,13 @@ public:
     // creep.
     void Settle(float seconds);
     void Wake();
+    // By what its owner has moved it since the last update.
+    std::optional<btTransform> GetWay() const;
+    // It falls, and its owner hasn't moved it. Then others may (moves.h).
+    bool CanGoAlong() const { return !m_pBody->isStaticOrKinematicObject() && !m_bChanged; }
+    void GoAlong(const btTransform& way);
+    // How far it has to go to be in front of the other one, which its owner has moved through it.
+    btVector3 FindWayOut(const PhysicsBody& moved) const;
     void SetTouches() { m_bTouches = true; } // something, in this step
     btRigidBody& GetBullet() { return *m_pBody; }
     const btRigidBody& GetBullet() const { return *m_pBody; }
@@ -49,7 +56,10 @@ public:
 private:
     void LeaveWorld();
     void GiveUp();
-    void StopOnTheWay();
+    // Finds what is between two points.
+    using RayTest = std::function<void(btCollisionWorld::ClosestRayResultCallback& ray)>;
+    // How far it has to go back to be in front of what it has got behind, on its way from there.
+    btVector3 FindWayBack(const btTransform& from, const RayTest& test) const;
     void RestWhenStill(float seconds);
     void SlowDown(float factor);
     IPhysicsShape* Add(std::unique_ptr<PhysicsShape> shape);
@@ -64,6 +74,7 @@ private:
     std::unique_ptr<btRigidBody> m_pBody;       // stands where its mass has its centre
     btVector3 m_MassCenter{0, 0, 0};
     btTransform m_Settled = btTransform::getIdentity(); // of the mass, where it last was
+    std::optional<btTransform> m_MovedFrom;             // by its owner, since the last update
     btTransform m_Still = btTransform::getIdentity();   // of the mass, from which it hasn't gone away for so long
     float m_flStill = 0;
     PhysicsMotion m_Motion = PhysicsMotion::Static;

@@ -5,6 +5,7 @@
 #include "standin_physics/cloth.h"
 #include "standin_physics/contacts.h"
 #include "standin_physics/joint.h"
+#include "standin_physics/moves.h"
 
 #include <btBulletDynamicsCommon.h>
 #include <BulletCollision/CollisionDispatch/btCompoundCompoundCollisionAlgorithm.h>
@@ -225,6 +226,7 @@ private:
     }
 
     void Update() {
+        MoveOthersAlong(m_World);
         bool hasChanged = std::exchange(m_bChanged, false);
         for (const auto& body : m_Bodies) hasChanged |= body->Update();
         for (const auto& aggregate : m_Aggregates) hasChanged |= aggregate->Update();

@@ -250,6 +250,39 @@ TEST_F(PhysicsWorldTest, JointsOfModelsMoveAsTheirKindSays) {
     }
 }
 
+// Drags a table with a crate on it, on which lies a book, towards a box.
+TEST_F(PhysicsWorldTest, WhatIsMovedTakesAlongWhatLiesOnItAndPushesWhatIsInItsWay) {
+    for (const bool falls : {false, true}) {
+        IPhysicsBody* ground = AddGround();
+        IPhysicsBody* table = AddBox({}, {100, 100, 40}, falls);
+        IPhysicsBody* crate = AddBox({30, 0, 40}, {30, 30, 30});
+        IPhysicsBody* book = AddBox({30, 0, 70}, {9, 6, 1});
+        IPhysicsBody* box = AddBox({100, 0, 0}, {20, 20, 20});
+        IPhysicsBody* far = AddBox({0, 300, 0}, {20, 20, 20});
+        const auto expectAt = [](const IPhysicsBody* body, const Vector& place) {
+            const Vector at = body->GetTransform().position;
+            EXPECT_LT((at - place).Length(), 1) << at.x << " " << at.y << " " << at.z;
+        };
+        Run(1);
+        for (int i = 1; i <= 30; ++i) {
+            table->SetTransform({{4.0f * float(i), 0, 0}, 1, Quaternion()});
+            world->Step(1.0f / 60);
+        }
+        expectAt(crate, {150, 0, 40});
+        expectAt(book, {150, 0, 70});
+        expectAt(box, {180, 0, 0});
+        table->SetTransform({{0, 600, 200}, 1, AngleQuaternion({0, 90, 0})}); // over all that is between
+        world->Step(1.0f / 60);
+        expectAt(crate, {0, 630, 240});
+        expectAt(far, {0, 300, 0});
+        ground->SetTransform({{0, 0, 50}, 1, Quaternion()});
+        Run(0.1f);
+        expectAt(far, {0, 300, 50});
+        expectAt(box, {180, 0, 50});
+        for (IPhysicsBody* body : {ground, table, crate, book, box, far}) world->DestroyBody(body);
+    }
+}
+
 // The second body is an arm to one side, which its weight turns about the joint's axis Z.
 TEST_F(PhysicsWorldTest, JointsTurnAsFarAsTheirRangeSays) {
     constexpr float kRadians = 0.0174533f;

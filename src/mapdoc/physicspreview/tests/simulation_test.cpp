@@ -301,10 +301,11 @@ TEST_F(SimulationTest, WhatInstancesShowIsSolidAtEachPlaceAndFallsOnlyWhileItIsO
     Run(2);
     for (const CMapEntity* crate : falling) EXPECT_NEAR(crate->GetOrigin().z, 50, 0.5f);
     EXPECT_EQ(shown->GetOrigin().z, 10);
-    instances[1]->SetOrigin({300, 0, 100}); // into the crate above it
+    instances[1]->SetOrigin({300, 0, 100}); // with the crate that lies on it
     m_Map.DeleteNode(instances[0], false);
     Run(2);
     EXPECT_NEAR(falling[0]->GetOrigin().z, 0, 0.5f);
+    EXPECT_NEAR(falling[1]->GetOrigin().z, 150, 0.5f);
 
     simulation->Stop();
     m_Map.GetEditScopes().SetScopes({instances[1]});
@@ -312,9 +313,9 @@ TEST_F(SimulationTest, WhatInstancesShowIsSolidAtEachPlaceAndFallsOnlyWhileItIsO
     EXPECT_EQ(shown->GetOrigin(), Vector(300, 0, 110));
     simulation->Start(std::array<CMapNode*, 1>{shown});
     Run(3);
-    EXPECT_LT((shown->GetOrigin() - Vector(300, 0, 40)).Length(), 5) << "on the crate that was below it";
+    EXPECT_NEAR(shown->GetOrigin().z, 0, 0.5f);
     m_Map.GetEditScopes().SetScopes({});
-    EXPECT_NEAR(shown->GetOrigin().z, -60, 1);
+    EXPECT_NEAR(shown->GetOrigin().z, -100, 0.5f);
 }
 
 TEST_F(SimulationTest, PropsLieOnTheShapeThatAnInstanceGivesAMesh) {
