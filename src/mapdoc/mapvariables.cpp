@@ -239,8 +239,9 @@ template <class Change> void CMapVariableSet::ForEachValue(const Change& change)
 
 void CMapVariableSet::ProcessResources(IMapResourceReplacementTable& table) {
     ForEachValue([&](FGDType type, CUtlString& text) {
-        return (type == FGD_RESOURCE || type == FGD_RESOURCE_NAME) &&
-               ProcessResourceText(table, MAPRESOURCE_USED, text);
+        const bool isResource = type == FGD_RESOURCE || type == FGD_RESOURCE_NAME;
+        return isResource ? ProcessResourceText(table, MAPRESOURCE_USED, text)
+                          : ProcessTextOfAnyKind(table, MAPRESOURCE_NOT_NEEDED, text);
     });
 }
 

@@ -35,6 +35,13 @@ bool ProcessResourceText(IMapResourceReplacementTable& table, MapResourceUse_t u
     return true;
 }
 
+bool ProcessTextOfAnyKind(IMapResourceReplacementTable& table, MapResourceUse_t use, CUtlString& text) {
+    const std::string extension = GetFileExtension(text);
+    const char first = extension.empty() ? '0' : LowerChar(extension[0]); // most texts with a dot are numbers
+    if (first < 'a' || first > 'z' || K_IsAbsolutePath(text) || text.Get()[0] == '/') return false;
+    return ProcessResourceText(table, first == 'k' ? use : MAPRESOURCE_NOT_NEEDED, text); // kmdl, kmat and so on
+}
+
 void ListShownResources(IMapResourceReplacementTable& table, CMapNode& shown) {
     struct ReadOnly final : IMapResourceReplacementTable {
         explicit ReadOnly(IMapResourceReplacementTable& table) : m_Table(table) {}
@@ -54,8 +61,7 @@ void ListShownResources(IMapResourceReplacementTable& table, CMapNode& shown) {
 static void ProcessAllTexts(IMapResourceReplacementTable& table, CMapNode& node) {
     const auto process = [&](CUtlSymbolLarge value) -> std::optional<CUtlSymbolLarge> {
         CUtlString text = value.String();
-        if (!GetFileExtension(text).starts_with('k')) return {}; // kmdl, kmat and so on
-        if (!ProcessResourceText(table, MAPRESOURCE_USED, text)) return {};
+        if (!ProcessTextOfAnyKind(table, MAPRESOURCE_USED, text)) return {};
         return g_pDataModel->GetSymbol(text);
     };
     for (CDmElement* element : CollectOwnElements(node))

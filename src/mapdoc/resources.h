@@ -61,5 +61,8 @@ private:
 
 // For ProcessResources of nodes: a name that stands in a text. True when the text has changed.
 bool ProcessResourceText(IMapResourceReplacementTable& table, MapResourceUse_t use, CUtlString& text);
+// The same for a text that may say anything. Pictures, sounds and whatever else is no resource must follow their files,
+// too, but the map doesn't need them.
+bool ProcessTextOfAnyKind(IMapResourceReplacementTable& table, MapResourceUse_t use, CUtlString& text);
 // For nodes that show parts of another map: lists what these use, and all below them, but changes nothing there.
 void ListShownResources(IMapResourceReplacementTable& table, CMapNode& shown);

@@ -3,6 +3,7 @@
 #include "iface/filesystem.h"
 #include "iface/globals.h"
 #include "mapdoc/hittest.h"
+#include "mapdoc/resources.h"
 #include "mathlib/matrix.h"
 #include "morv0/strings.h"
 #include "morv0/text.h"
@@ -46,6 +47,12 @@ void CImagePlaneNode::HitTestOwnContent(CHitTestQuery& query, const matrix3x4_t&
     AABB_t box;
     box.Init(GetOrigin() - half, GetOrigin() + half);
     HitTestBox(query, box, this, transform);
+}
+
+void CImagePlaneNode::ProcessResources(IMapResourceReplacementTable& table) {
+    CMapBox::ProcessResources(table);
+    if (CUtlString path = GetImagePath(); ProcessTextOfAnyKind(table, MAPRESOURCE_NOT_NEEDED, path))
+        m_ImageFileRelativePath = path.c_str();
 }
 
 void CImagePlaneNode::OnAttributeChanged(CDmAttribute* attribute) {

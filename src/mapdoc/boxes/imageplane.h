@@ -27,6 +27,7 @@ public:
     void HitTestOwnContent(CHitTestQuery& query, const matrix3x4_t& transform) override; // a cube in its middle
     void Render(CToolRenderContext& context) override;
     void OnAttributeChanged(CDmAttribute* attribute) override;
+    void ProcessResources(IMapResourceReplacementTable& table) override;
 
 private:
     void LoadPicture();

@@ -6,6 +6,7 @@
 #include "mapdoc/editoroptions.h"
 #include "mapdoc/events.h"
 #include "mapdoc/mapdoc.h"
+#include "mapdoc/resources.h"
 #include "morv0/logging.h"
 
 CLASS(CMapEntityIONode, CMapNode)
@@ -207,6 +208,14 @@ void CMapEntityIONode::ReplaceTargetName(const MapEntityRenaming_t& renaming) {
     for (CDmeConnectionData* connection : GetConnections())
         for (CDmMemberVar<CUtlSymbolLarge>* name : {&connection->m_TargetName, &connection->m_OverrideParam})
             *name = renaming.Follow(name->Get().String()).c_str();
+}
+
+void CMapEntityIONode::ProcessResources(IMapResourceReplacementTable& table) {
+    CMapNode::ProcessResources(table);
+    for (CDmeConnectionData* connection : GetConnections())
+        if (CUtlString parameter = connection->m_OverrideParam.Get().String();
+            ProcessTextOfAnyKind(table, MAPRESOURCE_NOT_NEEDED, parameter))
+            connection->m_OverrideParam = parameter.c_str();
 }
 
 void CMapEntityIONode::OnPropertyChangedByVariable(const char* name, const char* oldValue, const char* newValue) {

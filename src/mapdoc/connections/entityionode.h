@@ -111,6 +111,7 @@ public:
 
     void AddNamePrefix(const char* prefix, std::span<const CUtlString> inside = {}) override;
     void ReplaceTargetName(const MapEntityRenaming_t& renaming) override;
+    void ProcessResources(IMapResourceReplacementTable& table) override; // that inputs are given
     void OnPropertyChangedByVariable(const char* name, const char* oldValue, const char* newValue) override;
     // By which entities of its world can be found: its own, and those that it gives to others.
     virtual void CollectTargetNames(std::vector<const char*>& names) const;

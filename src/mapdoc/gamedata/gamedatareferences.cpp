@@ -146,10 +146,6 @@ bool ReplaceScripts(CUtlString& text, const std::function<bool(CUtlString& path)
 
 void CMapGameDataNode::ProcessResources(IMapResourceReplacementTable& table) {
     CMapEntityIONode::ProcessResources(table);
-    // Of other keys, all that can be said is what they look like.
-    const auto processText = [&](MapResourceUse_t use, CUtlString& text) {
-        return GetFileExtension(text).starts_with('k') && ProcessResourceText(table, use, text);
-    };
     const auto process = [&](FGDType type, CUtlString& text) {
         switch (type) {
         case FGD_INSTANCE_FILE:
@@ -161,7 +157,7 @@ void CMapGameDataNode::ProcessResources(IMapResourceReplacementTable& table) {
         case FGD_SCRIPTLIST:
             return ReplaceScripts(text,
                                   [&](CUtlString& path) { return ProcessResourceText(table, MAPRESOURCE_USED, path); });
-        default: return processText(MAPRESOURCE_NOT_NEEDED, text);
+        default: return ProcessTextOfAnyKind(table, MAPRESOURCE_NOT_NEEDED, text);
         }
     };
     ForEachKey(process);
@@ -169,7 +165,7 @@ void CMapGameDataNode::ProcessResources(IMapResourceReplacementTable& table) {
     for (const auto& [key, value] : GetAllKeyValues()) {
         if (m_pClass && m_pClass->FindVariable(key)) continue;
         CUtlString text = value;
-        if (processText(m_pClass ? MAPRESOURCE_NOT_NEEDED : MAPRESOURCE_USED, text))
+        if (ProcessTextOfAnyKind(table, m_pClass ? MAPRESOURCE_NOT_NEEDED : MAPRESOURCE_USED, text))
             SetOwnKey(*this, CUtlString(key).c_str(), text.c_str());
     }
 }

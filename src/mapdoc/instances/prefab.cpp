@@ -209,7 +209,7 @@ void CMapPrefab::ProcessResources(IMapResourceReplacementTable& table) {
         SetTargetMapPath(path);
     for (int i = 0; i < m_VariableOverrideValues.Count(); ++i) {
         CUtlString value = m_VariableOverrideValues[i].String();
-        if (GetFileExtension(value).starts_with('k') && ProcessResourceText(table, MAPRESOURCE_USED, value))
+        if (ProcessTextOfAnyKind(table, MAPRESOURCE_USED, value))
             m_VariableOverrideValues.Set(i, g_pDataModel->GetSymbol(value));
     }
 }

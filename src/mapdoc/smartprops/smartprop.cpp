@@ -291,8 +291,7 @@ void CMapSmartProp::ProcessResources(IMapResourceReplacementTable& table) {
     }
     const auto replace = [&](const char* text, const auto& store) {
         CUtlString changed = text;
-        if (!GetFileExtension(changed).starts_with('k') || !ProcessResourceText(table, MAPRESOURCE_NOT_NEEDED, changed))
-            return;
+        if (!ProcessTextOfAnyKind(table, MAPRESOURCE_NOT_NEEDED, changed)) return;
         MarkModified();
         store(changed);
     };

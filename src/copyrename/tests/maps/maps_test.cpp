@@ -203,23 +203,29 @@ TEST(Maps, UseFilesBeforeTheyAreSaved) {
     CMapDoc map(MAPDOC_NO_PREFABS);
     ASSERT_TRUE(map.NewMap("maps/harbour.kmap"));
     const struct {
-        const char *gameClass, *key;
-    } cases[] = {{"", "file"}, {"logic_wave", "file"}, {"logic_wave", "spare"}}; // the game may load none but the first
-    for (const auto& [gameClass, key] : cases) {
+        const char *gameClass, *key, *file;
+    } cases[] = {{"", "file", "models/wave.kmdl"}, // the game may load none but this one
+                 {"logic_wave", "file", "models/wave.kmdl"},
+                 {"logic_wave", "spare", "models/wave.kmdl"},
+                 {"logic_wave", "noise", "sounds/wave.wav"}};
+    for (const auto& [gameClass, key, file] : cases) {
         SCOPED_TRACE(key);
         auto* wave = map.CreateNode<CMapGameDataNode>("wave");
         wave->SetGameClassName(gameClass);
-        wave->SetKeyValue(key, "models/wave.kmdl");
+        wave->SetKeyValue(key, file);
+        CDmeConnectionData* connection = wave->AddConnection({.overrideParam = file});
         GetAssetsCache().UpdateCacheWithUI(nullptr);
-        const auto& users = GetAssetsCache().GetOpenReferrers("models/wave.kmdl");
+        const auto& users = GetAssetsCache().GetOpenReferrers(file);
         ASSERT_EQ(users.size(), 1);
         EXPECT_EQ(users[0].name, "maps/harbour.kmap");
         EXPECT_TRUE(users[0].isMap);
         CBufferString report;
-        EXPECT_TRUE(CheckOpenReferrers("models/wave.kmdl", report)) << "it follows a move by itself";
-        RememberMovedResource("models/wave.kmdl", "models/sea.kmdl");
+        EXPECT_TRUE(CheckOpenReferrers(file, report)) << "it follows a move by itself";
+        const std::string moved = std::string("sea/") + file;
+        RememberMovedResource(file, moved);
         LetOpenMapsFollowMovedResources();
-        EXPECT_STREQ(wave->GetKeyValue(key), "models/sea.kmdl");
+        EXPECT_EQ(wave->GetKeyValue(key), moved);
+        EXPECT_EQ(connection->m_OverrideParam.Get().String(), moved);
     }
     ForgetMovedResources();
     ForgetAssetsCache();
