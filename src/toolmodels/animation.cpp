@@ -61,36 +61,51 @@ void CBaseToolsModelInstance::PlaySequence(int sequence) {
     m_pAnimation->SetAnimGraph({});
     m_hAnimGraph = {};
     m_pAnimation->PlaySequence(sequence);
-    Update(0);
+    Advance(0);
 }
 
 // Graphs answer with a pose only after time has passed.
 constexpr float kShortestStep = 0.0001f;
 
-bool CBaseToolsModelInstance::SetAnimGraph(const char* name) {
-    if (!m_pAnimation || !g_pResourceSystem) return false;
+CResourceHandle CBaseToolsModelInstance::FindAnimGraph(const char* name) const {
+    if (!m_pAnimation || !g_pResourceSystem) return {};
     if (!*name) name = GetModelData()->m_sAnimGraph.Get();
-    if (!*name) return false;
-    const CResourceHandle graph = g_pResourceSystem->FindOrLoadResource(name, "ModelInstance");
+    return *name ? g_pResourceSystem->FindOrLoadResource(name, "ModelInstance") : nullptr;
+}
+
+bool CBaseToolsModelInstance::PlaysAnimGraph(const char* name) const {
+    return m_hAnimGraph && m_hAnimGraph == FindAnimGraph(name);
+}
+
+bool CBaseToolsModelInstance::SetAnimGraph(const char* name) {
+    const CResourceHandle graph = FindAnimGraph(name);
+    return graph && graph != m_hAnimGraph && BeginAnimGraph(graph);
+}
+
+bool CBaseToolsModelInstance::BeginAnimGraph(const CResourceHandle& graph) {
     // One that can't run isn't remembered: the file may be mended, and then it can.
-    if (!graph || graph == m_hAnimGraph || !m_pAnimation->SetAnimGraph(graph)) return false;
+    if (!m_pAnimation->SetAnimGraph(graph)) return false;
     m_hAnimGraph = graph;
     for (const auto& [parameter, value] : m_GraphParameters)
         m_pAnimation->SetAnimGraphParameter(parameter.Get(), value.Get());
-    Update(kShortestStep);
+    Advance(kShortestStep);
     return true;
 }
 
 void CBaseToolsModelInstance::SetAnimGraphParameter(const char* name, const char* value) {
     const auto known =
         std::ranges::find(m_GraphParameters, TextView(name), [](const auto& entry) { return TextView(entry.first); });
-    if (known != m_GraphParameters.end())
+    const bool isKnown = known != m_GraphParameters.end();
+    const bool isSame = isKnown && known->second == value;
+    if (isKnown)
         known->second = value;
     else
         m_GraphParameters.emplace_back(name, value);
-    if (!HasAnimGraph()) return;
+    if (!HasAnimGraph() || (isSame && !m_bTimePasses)) return;
+    // A graph may take its time to get to what the new value chooses. Where time stands still, one would never see it.
+    if (!m_bTimePasses) return void(BeginAnimGraph(CResourceHandle(m_hAnimGraph)));
     m_pAnimation->SetAnimGraphParameter(name, value);
-    Update(kShortestStep);
+    Advance(kShortestStep);
 }
 
 std::vector<std::string> CBaseToolsModelInstance::GetAnimGraphParameterValues(const char* name) const {
@@ -110,6 +125,11 @@ static IAnimationHelper::MaterialAttributes GetMaterialAttributes(const IAnimati
 }
 
 void CBaseToolsModelInstance::Update(float seconds) {
+    m_bTimePasses |= seconds > 0;
+    Advance(seconds);
+}
+
+void CBaseToolsModelInstance::Advance(float seconds) {
     Animate(seconds);
     UpdateCloth(seconds > 0);
 }

@@ -124,7 +124,9 @@ public:
     void ResetSequence();
     // "": that of the model. False when it can't run, or does already; then nothing has changed.
     bool SetAnimGraph(const char* name);
+    bool PlaysAnimGraph(const char* name) const; // the same names
     bool HasAnimGraph() const { return m_pAnimation && m_pAnimation->HasAnimGraph(); }
+    // Who never calls Update sees the graph begin anew with the value.
     void SetAnimGraphParameter(const char* name, const char* value);
     std::vector<std::string> GetAnimGraphParameterValues(const char* name) const;
     void Update(float seconds);
@@ -179,9 +181,10 @@ public:
     virtual bool WantsSoftBody() const { return true; }
     virtual CUtlString GetDebugName() const { return ""; }
 
-    virtual void OnModelChanged() {}    // its file was read again
-    virtual void OnInstanceChanged() {} // it looks different: draw it again
-    virtual void OnBoundsChanged() {}   // the pose is a new one
+    virtual void OnModelChanged() {}                          // its file was read again
+    virtual void OnAnimGraphChanged(const char* /*graph*/) {} // the same for a graph; it is told of all
+    virtual void OnInstanceChanged() {}                       // it looks different: draw it again
+    virtual void OnBoundsChanged() {}                         // the pose is a new one
 
 private:
     friend class CModelAttachedPreviews;
@@ -197,6 +200,9 @@ private:
 
     void InvalidatePose();
     void SetupAnimation();
+    CResourceHandle FindAnimGraph(const char* name) const;
+    bool BeginAnimGraph(const CResourceHandle& graph); // with all parameters that were set; false when it can't run
+    void Advance(float seconds);
     void Animate(float seconds);
     void PlaySequence(int sequence);
     void UpdatePose();
@@ -234,7 +240,8 @@ private:
     CUtlString m_DefaultSequence, m_Sequence;
     CResourceHandle m_hAnimGraph;
     std::vector<std::pair<CUtlString, CUtlString>> m_GraphParameters;
-    CTransform m_RootMotion; // of the last update
+    bool m_bTimePasses = false; // its owner calls Update
+    CTransform m_RootMotion;    // of the last update
     IAnimationHelper::MaterialAttributes m_MaterialAttributes;
     BonePlaces_t m_LeadingPose; // from which m_Pose was made
     std::vector<CTransform> m_Pose;

@@ -162,6 +162,34 @@ public:
     }
 };
 
+// A graph that takes a second to show what its parameter says, except where it begins.
+class SlowGraph final : public IAnimationHelper {
+public:
+    explicit SlowGraph(std::unique_ptr<IAnimationHelper> sequences) : m_pSequences(std::move(sequences)) {}
+    void SetModel(const CResourceHandle& model) override { m_pSequences->SetModel(model); }
+    void PlaySequence(int32_t sequence) override { m_pSequences->PlaySequence(sequence); }
+    bool SetAnimGraph(const CResourceHandle& graph) override {
+        m_bHasBegun = false;
+        return m_bHasGraph = bool(graph), true;
+    }
+    bool HasAnimGraph() const override { return m_bHasGraph; }
+    bool SetAnimGraphParameter(const char*, const char* value) override { return m_nWanted = K_atoi(value), true; }
+    std::vector<std::string> GetAnimGraphParameterValues(const char*) const override { return {}; }
+    matrix3x4_t Update(float seconds, int32_t lod) override {
+        if (!std::exchange(m_bHasBegun, true) || seconds >= 1) m_nShown = m_nWanted;
+        return m_pSequences->Update(seconds, lod);
+    }
+    ModelPoseOutput_t GetAnimationOutput() const override { return m_pSequences->GetAnimationOutput(); }
+    MaterialAttributes GetMaterialAttributes() const override {
+        return {{CUtlStringToken("mood"), Vector4D(float(m_nShown), 0, 0, 0)}};
+    }
+
+private:
+    const std::unique_ptr<IAnimationHelper> m_pSequences;
+    bool m_bHasGraph = false, m_bHasBegun = false;
+    int m_nWanted = 0, m_nShown = 0;
+};
+
 class ModelInstanceTest : public ModelDocTest {
 protected:
     ModelInstanceTest() {
@@ -448,6 +476,39 @@ TEST_F(ModelInstanceTest, ModelsWhoseFilesChangeAreSeenAnew) {
     save("models/crate.kmdl", ModelText(MeshNode("body"))); // without configurations
     ASSERT_EQ(world->GetObjects().size(), 1u);
     EXPECT_EQ(GetDrawnHeight(1), 0);
+}
+
+TEST_F(ModelInstanceTest, AnAttachedModelAppearsWhenItsFileIsWritten) {
+    workspace.Write("content/village/models/lamp.kmdl", ModelText(MeshNode("body") + R"(
+        { _class = "SpawnConfig" children = [ { _class = "ConfigAttachedModel" model_name = "models/late.kmdl" } ] })"));
+    CTestModel lamp("models/lamp.kmdl");
+    Draw(lamp);
+    EXPECT_EQ(world->GetObjects().size(), 1u);
+    workspace.Write("content/village/models/late.kmdl", kLid);
+    g_pAssetSystem->NotifyPathChanged("c:/content/village/models/late.kmdl");
+    Draw(lamp);
+    EXPECT_EQ(world->GetObjects().size(), 2u);
+}
+
+TEST_F(ModelInstanceTest, WhatAGraphIsToldIsSeenAtOnceWhereNoTimePasses) {
+    struct SlowAnimation final : IAnimationSystemUtils {
+        IAnimationSystemUtils* const host = std::exchange(g_pAnimationSystemUtils, this);
+        ~SlowAnimation() { g_pAnimationSystemUtils = host; }
+        std::unique_ptr<IAnimationHelper> CreateAnimationHelper(const CResourceHandle& model) override {
+            return std::make_unique<SlowGraph>(host->CreateAnimationHelper(model));
+        }
+    } slowAnimation;
+    workspace.Write("content/village/graphs/crate.kanmgrph", "{}");
+    CTestModel crate("models/crate.kmdl");
+    EXPECT_TRUE(crate.SetAnimGraph("graphs/crate.kanmgrph"));
+    const auto mood = [&] { return crate.GetRenderAttributes()->Find<Vector4D>(CUtlStringToken("mood"))->x; };
+    crate.SetAnimGraphParameter("mood", "3");
+    EXPECT_EQ(mood(), 3);
+    crate.Update(0.5f);
+    crate.SetAnimGraphParameter("mood", "4");
+    EXPECT_EQ(mood(), 3) << "it blends";
+    crate.Update(1);
+    EXPECT_EQ(mood(), 4);
 }
 
 TEST_F(ModelInstanceTest, PlaysGraphsThatWereMadeForItsModel) {
