@@ -102,6 +102,7 @@ bool CModelHelper::SetModel(CMapNode& owner, const char* name) {
     if (CMapRootElement* root = GetOwnerNode() && m_pInstance ? GetOwnerNode()->GetRootElement() : nullptr)
         RemoveMeshSnapshotUser(*root, this);
     m_pInstance = nullptr; // before there is another
+    m_bPlaysGraph = false;
     m_pInstance = CreateMapModel(owner, name, m_Settings.flags, m_Settings.defaultAnimation.Get());
     if (GetOwnerNode()) {
         OnTransformChanged();
@@ -242,17 +243,13 @@ static constexpr ModelKey kModelKeys[] = {
      }},
     {"model_state",
      true,
-     [](CModelHelper&, IMapModelInstance* model, const char* value) { model->SetModelState(ParseTable(value)); }},
+     [](CModelHelper& helper, IMapModelInstance* model, const char* value) { helper.SetModelState(*model, value); }},
     {"materialoverride",
      false,
      [](CModelHelper& helper, IMapModelInstance*, const char* value) { helper.SetMaterialOverride(value); }},
     {"lodlevel",
      true,
      [](CModelHelper&, IMapModelInstance* model, const char* value) { model->SetLOD(K_atoi(value)); }},
-    {"use_animgraph",
-     false,
-     [](CModelHelper& helper, IMapModelInstance*, const char* value) { helper.SetUsesAnimGraph(K_atoi(value) != 0); }},
-    {"defaultanim", true, [](CModelHelper& helper, IMapModelInstance*, const char*) { helper.Animate(); }},
     {"bakelighting",
      true,
      [](CModelHelper& helper, IMapModelInstance*, const char*) { helper.ShowBakedLight(helper.UsesBakedLight()); }},
@@ -297,29 +294,47 @@ void CModelHelper::DropBakedLight() {
         RemoveExtraVertexField(*GetOwnerNode(), call.mesh, call.drawCall, kBakedLight);
 }
 
-void CModelHelper::SetUsesAnimGraph(bool uses) {
-    m_bUsesAnimGraph = uses;
-    Animate();
+// An empty text is no value: then the model looks as other keys say.
+void CModelHelper::SetModelState(IMapModelInstance& model, const char* state) {
+    if (!model.SetModelState(ParseTable(state))) return;
+    if (!*state)
+        for (const char* key : {"skin", "bodygroups"}) ApplyKey(key);
+    GetOwnerNode()->InvalidateBounds();
 }
 
+// The graph that was chosen for the entity, else the model's own if the entity uses it, else the sequence.
 void CModelHelper::Animate() {
     if (!m_pInstance) return;
     const char* sequence = GetEntity() ? GetEntity()->GetKeyValue("defaultanim") : nullptr;
-    if (m_bUsesAnimGraph && m_pInstance->HasAnimGraph())
-        m_pInstance->RunAnimGraph();
-    else if (sequence)
-        m_pInstance->SetDefaultSequence(sequence);
+    const bool playedGraph = m_bPlaysGraph;
+    m_bPlaysGraph = (!m_AnimGraph.IsEmpty() && m_pInstance->PlayAnimGraph(m_AnimGraph.Get())) ||
+                    (m_bUsesAnimGraph && m_pInstance->HasAnimGraph() && m_pInstance->PlayAnimGraph(""));
+    if (!m_bPlaysGraph && (sequence || playedGraph)) m_pInstance->SetDefaultSequence(sequence ? sequence : "");
+}
+
+void CModelHelper::OnAnimGraphChanged(const char* graph) {
+    if (K_stricmp_fast(m_AnimGraph, graph) == 0 || m_bUsesAnimGraph) Animate();
+}
+
+void CModelHelper::ApplyKey(const char* name) {
+    const char* value = GetEntity() ? GetEntity()->GetKeyValue(name) : nullptr;
+    for (const ModelKey& key : kModelKeys)
+        if (value && K_stricmp_fast(key.name, name) == 0 && (m_pInstance || !key.needsModel))
+            key.apply(*this, m_pInstance.get(), value);
 }
 
 void CModelHelper::ApplyAllKeys() {
     const CMapGameDataNode* entity = GetEntity();
     if (!entity) return;
-    for (const ModelKey& key : kModelKeys) {
-        const char* value = entity->GetKeyValue(key.name);
-        if (value && TextView(key.name) != "bakelighting" && (m_pInstance || !key.needsModel))
-            key.apply(*this, m_pInstance.get(), value);
-    }
-    if (m_pInstance && !entity->GetKeyValue("directlight")) SetLightMode(*m_pInstance, 2);
+    for (const ModelKey& key : kModelKeys)
+        if (TextView(key.name) != "bakelighting") ApplyKey(key.name);
+    if (!m_pInstance) return;
+    if (!entity->GetKeyValue("directlight")) SetLightMode(*m_pInstance, 2);
+    if (const CFGDClass* gameClass = entity->GetGameClass())
+        for (const CFGDVariable* variable : gameClass->m_Variables)
+            if (const char* name = variable->m_Name.c_str(); variable->m_Type.type == FGD_ANIMGRAPH_ENUM)
+                if (const char* value = entity->GetKeyValue(name)) m_pInstance->SetAnimGraphParameter(name, value);
+    Animate();
 }
 
 void CModelHelper::OnKeyValueChanged(const char* name, const char* value) {
@@ -327,14 +342,16 @@ void CModelHelper::OnKeyValueChanged(const char* name, const char* value) {
     const CFGDClass* gameClass = entity ? entity->GetGameClass() : nullptr;
     const CFGDVariable* variable = gameClass ? gameClass->FindVariable(name) : nullptr;
     const FGDType type = variable ? variable->m_Type.type : FGD_NONE;
-    if (type == FGD_ANIMGRAPH_ENUM || type == FGD_ANIMGRAPH) {
-        if (!m_pInstance) return;
-        if (type == FGD_ANIMGRAPH_ENUM)
-            m_pInstance->SetAnimGraphParameter(name, value);
-        else if (m_pInstance->SetAnimGraph(value))
-            ApplyAllKeys();
+    if (type == FGD_ANIMGRAPH_ENUM) {
+        if (m_pInstance) m_pInstance->SetAnimGraphParameter(name, value);
         return;
     }
+    if (type == FGD_ANIMGRAPH) {
+        if (std::exchange(m_AnimGraph, value) != value) ApplyAllKeys();
+        return;
+    }
+    if (K_stricmp_fast(name, "use_animgraph") == 0) m_bUsesAnimGraph = K_atoi(value) != 0;
+    if (K_stricmp_fast(name, "use_animgraph") == 0 || K_stricmp_fast(name, "defaultanim") == 0) return Animate();
     if (K_stricmp_fast(name, "model") == 0) {
         const char* present = m_pInstance ? m_pInstance->GetModelName() : "";
         const bool isFixed = m_Settings.isEditorModel || !m_Settings.modelName.IsEmpty();

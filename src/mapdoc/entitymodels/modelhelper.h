@@ -76,10 +76,11 @@ public:
     // What the entity's keys do.
     void SetLightMode(IMapModelInstance& model, int mode);
     void SetMaterialOverride(const char* name);
+    void SetModelState(IMapModelInstance& model, const char* state);
     void ShowBakedLight(bool shown);
-    void SetUsesAnimGraph(bool uses);
-    void Animate();
     bool UsesBakedLight() const;
+    void ApplyAllKeys();                        // also when the model's file has changed
+    void OnAnimGraphChanged(const char* graph); // the same for a graph's file
 
     // After edits of the entity's keys. What was made for the old ones goes.
     void DropOldVertexData(); // what was painted on another model and doesn't fit this one
@@ -87,13 +88,16 @@ public:
 
 private:
     const CMapGameDataNode* GetEntity() const;
-    void ApplyAllKeys();
+    void ApplyKey(const char* key);
+    void Animate();
 
     ModelHelperSettings_t m_Settings;
     ModelRenderKeys_t m_RenderKeys;
     std::unique_ptr<IMapModelInstance> m_pInstance;
     CMaterialHandle m_MaterialOverride;
-    bool m_bUsesAnimGraph = false;
+    CUtlString m_AnimGraph;        // that was chosen for the entity
+    bool m_bUsesAnimGraph = false; // the model's own, if none was chosen
+    bool m_bPlaysGraph = false;
 };
 
 // What an entity's keys can be set to, by the first model that it shows.

@@ -74,8 +74,7 @@ public:
     virtual std::vector<CUtlString> GetSequenceNames() const { return {}; } // and those of activities, for users
     virtual void SetDefaultSequence(const char* name) = 0;
     virtual bool HasAnimGraph() const = 0;
-    virtual void RunAnimGraph() = 0; // that of the model
-    virtual bool SetAnimGraph(const char* asset) = 0;
+    virtual bool PlayAnimGraph(const char* asset) = 0; // "": that of the model. False when it can't run
     virtual void SetAnimGraphParameter(const char* name, const char* value) = 0;
     // Of the running graph. Nothing: none is running.
     virtual std::optional<std::vector<CUtlString>> GetAnimGraphParameterValues(const char* name) const = 0;

@@ -36,7 +36,8 @@ struct TestModel final : QuietModel {
     bool SetModelState(const KeyValues3&) override { return Note("state", ""); }
     void SetDefaultSequence(const char* sequence) override { Note("sequence", sequence); }
     bool HasAnimGraph() const override { return true; }
-    void RunAnimGraph() override { Note("graph", ""); }
+    bool PlayAnimGraph(const char* graph) override { return Note("graph", graph), TextView(graph) != "broken"; }
+    void SetAnimGraphParameter(const char* parameter, const char* value) override { Note(parameter, value); }
     std::optional<std::vector<CUtlString>> GetAnimGraphParameterValues(const char* parameter) const override {
         return TextView(parameter) == "mood" ? std::vector<CUtlString>{"happy"} : std::vector<CUtlString>();
     }
@@ -107,6 +108,34 @@ TEST_F(ModelHelperTest, FollowsTheEntitysKeys) {
     EXPECT_STREQ(GetMaterialGroupChoices(*lamp, groups)[0].text.Get(), "models/gib.kmdl");
     lamp->DestroyHelpers();
     EXPECT_STREQ(GetAnimGraphParameterChoices(*lamp, "mood")[0].text.Get(), "No Animgraph Selected");
+}
+
+TEST_F(ModelHelperTest, PlaysTheGraphThatWasChosenElseTheModelsElseTheSequence) {
+    m_Workspace.Write("game/village/actor.fgd", R"(@PointClass studio() = actor [
+        graph(animgraph)  mood(animgraph_enum)  use_animgraph(boolean)  defaultanim(sequence) : "" : "idle" ])");
+    FGDErrors_t errors;
+    const CUtlString files[] = {"actor.fgd"};
+    ASSERT_TRUE(LoadFGDFiles(GetEditorOptions().GetGameDataForModify(), files, errors));
+    lamp->SetKeyValue("model", "models/actor.kmdl");
+    lamp->ChangeGameClass("actor");
+    const struct {
+        const char *key, *value, *expected;
+    } cases[] = {
+        {"defaultanim", "wave", "sequence wave; "},
+        {"use_animgraph", "1", "graph ; "},
+        {"graph", "walk", "graph walk; "},
+        {"use_animgraph", "0", "graph walk; "},
+        {"defaultanim", "idle", "graph walk; "},
+        {"graph", "", "sequence idle; "},
+        {"graph", "broken", "graph broken; sequence idle; "},
+        {"mood", "happy", "mood happy; "},
+        {"model", "models/other.kmdl", "mood happy; graph broken; sequence idle; "},
+    };
+    Take();
+    for (const auto& [key, value, expected] : cases) {
+        lamp->SetKeyValue(key, value);
+        EXPECT_THAT(Take(), testing::HasSubstr(expected)) << key << " " << value;
+    }
 }
 
 TEST_F(ModelHelperTest, GraphsBelongToTheModelWhoseAnimationsItHas) {

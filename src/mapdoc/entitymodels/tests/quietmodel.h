@@ -19,8 +19,7 @@ struct QuietModel : IMapModelInstance {
     bool SetModelState(const KeyValues3&) override { return false; }
     void SetDefaultSequence(const char*) override {}
     bool HasAnimGraph() const override { return false; }
-    void RunAnimGraph() override {}
-    bool SetAnimGraph(const char*) override { return false; }
+    bool PlayAnimGraph(const char*) override { return false; }
     void SetAnimGraphParameter(const char*, const char*) override {}
     std::optional<std::vector<CUtlString>> GetAnimGraphParameterValues(const char*) const override { return {}; }
     void HitTest(CHitTestQuery&, void*) override {}

@@ -326,9 +326,15 @@ CUtlString CTolmerModelInstance::GetDebugName() const {
 
 void CTolmerModelInstance::OnModelChanged() {
     m_Owner.InvalidateBounds();
-    if (auto* helper = const_cast<CModelHelper*>(GetHelper())) helper->UpdateMeshSnapshots(true);
+    if (auto* helper = const_cast<CModelHelper*>(GetHelper())) {
+        helper->ApplyAllKeys(); // they may name what the file didn't have before
+        helper->UpdateMeshSnapshots(true);
+    }
     // What users can choose may be something else now.
     if (const CMapDoc* document = m_Owner.GetMapDoc()) document->FireEvent(kMapNodeAttributeListChanged, &m_Owner);
+}
+void CTolmerModelInstance::OnAnimGraphChanged(const char* graph) {
+    if (auto* helper = const_cast<CModelHelper*>(GetHelper())) helper->OnAnimGraphChanged(graph);
 }
 void CTolmerModelInstance::OnInstanceChanged() {
     m_Owner.InvalidateRenderables();

@@ -33,8 +33,7 @@ public:
     std::vector<CUtlString> GetSequenceNames() const override;
     void SetDefaultSequence(const char* name) override { SetSequence(name); }
     bool HasAnimGraph() const override;
-    void RunAnimGraph() override { CBaseToolsModelInstance::SetAnimGraph(""); }
-    bool SetAnimGraph(const char* asset) override { return CBaseToolsModelInstance::SetAnimGraph(asset); }
+    bool PlayAnimGraph(const char* asset) override { return SetAnimGraph(asset) || PlaysAnimGraph(asset); }
     void SetAnimGraphParameter(const char* name, const char* value) override {
         CBaseToolsModelInstance::SetAnimGraphParameter(name, value);
     }
@@ -82,6 +81,7 @@ public:
     CUtlString GetDebugName() const override;
 
     void OnModelChanged() override;
+    void OnAnimGraphChanged(const char* graph) override;
     void OnInstanceChanged() override;
     void OnBoundsChanged() override;
 

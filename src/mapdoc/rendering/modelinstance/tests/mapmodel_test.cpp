@@ -22,6 +22,7 @@
 #include "morv0_perproject/schemainstall.h"
 #include "movieobjects/movieobjects.h"
 #include "smartprops/tests/testprop.h"
+#include "standin_render/animation/animation.h"
 #include "standin_render/materials.h"
 #include "standin_render/models/models.h"
 #include "standin_render/renderer.h"
@@ -399,6 +400,33 @@ TEST_F(MapModelTest, AppearsWhenItsFileIsWritten) {
     m_Workspace.Write("content/village/models/late.kmdl", ModelWith(""));
     g_pAssetSystem->NotifyPathChanged("c:/content/village/models/late.kmdl");
     EXPECT_TRUE(prop->FindHelper<CModelHelper>());
+}
+
+TEST_F(MapModelTest, PlaysWhatItsEntityWantsOnceItsFileHasIt) {
+    const StandInAnimation animation;
+    DescribeProps();
+    m_Workspace.Write("content/village/models/raised.smd",
+                      "version 1\nnodes\n0 \"root\" -1\nend\nskeleton\ntime 0\n0 0 0 7 0 0 0\nend\n");
+    const auto exportClips = [&](const std::string& clips) {
+        m_Workspace.Write("content/village/models/doll.kmdl",
+                          ModelWith("{ _class = \"AnimationList\" children = [ " + clips + " ] }"));
+        g_pAssetSystem->NotifyPathChanged("c:/content/village/models/doll.kmdl");
+    };
+    const std::string lying = R"({ _class = "AnimFile" name = "lying" source_filename = "models/triangle.smd" }, )",
+                      raised = R"({ _class = "AnimFile" name = "raised" source_filename = "models/raised.smd" })";
+    exportClips(lying);
+    auto* prop = m_Map.CreateNode<CMapEntity>("");
+    prop->ChangeGameClass("prop_doll");
+    prop->SetKeyValue("defaultanim", "raised");
+    prop->SetKeyValue("model", "models/doll.kmdl");
+    prop->RebuildHelpers();
+    const auto getHeight = [&] {
+        auto* model = dynamic_cast<CBaseToolsModelInstance*>(prop->FindHelper<CModelHelper>()->GetInstance());
+        return model->GetAttachmentTransform({}, "root")->position.z;
+    };
+    EXPECT_EQ(getHeight(), 0);
+    exportClips(lying + raised);
+    EXPECT_EQ(getHeight(), 7);
 }
 
 TEST_F(MapModelTest, WhatItCollidesWithIsWhereItsBonesAreAndIsClicked) {
