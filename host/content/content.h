@@ -1,5 +1,5 @@
 #pragma once
-// The content that comes with the system: the mod `core`, with everything that the editor's code names, and the mod
+// The content that comes with the system: the mod `core`, with what the editor draws by itself, and the mod
 // `village`, a small game to try it on. All of it is made here, so a workspace can be written anywhere.
 
 #include <string>

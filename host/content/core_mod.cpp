@@ -1,5 +1,6 @@
 #include "content/content.h"
 #include "content/pictures.h"
+#include "content/props.h"
 
 namespace {
 
@@ -77,9 +78,14 @@ constexpr struct {
     {"dev/texture_generators/texture_generator_facevertexcolor", 0xffffff},
     {"dev/texture_generators/texture_generator_objectspacenormal", 0x8080ff},
     {"dev/texture_generators/texture_generator_positionmap", 0xffffff},
+    {"editor/marker_blue", 0x4060ff},
+    {"editor/marker_green", 0x40c040},
+    {"editor/marker_orange", 0xffa040},
+    {"editor/marker_red", 0xff4040},
     {"editor/obsolete", 0xff8000},
     {"editor/prefab_icon", 0x60a0ff},
     {"error", 0xff00ff},
+    {"props/navlink/sign", 0x40c040},
     {"tools/fill_vertex_color", 0xffffff},
     {"tools/grid", 0x606060},
     {"tools/handle_circle", 0xffffff},
@@ -113,6 +119,18 @@ constexpr struct {
     {"tools/wireframe_vertex_color", 0xffffff},
     {"tools/wireframe_vertex_color_translucent", 0xffffff, true},
 };
+
+// What stands for nodes that have no look of their own.
+constexpr PropBox kAxes[] = {{"marker_red", {0, -1, -1}, {24, 1, 1}},
+                             {"marker_green", {-1, 0, -1}, {1, 24, 1}},
+                             {"marker_blue", {-1, -1, 0}, {1, 1, 24}}};
+constexpr PropBox kBlueCube[] = {{"marker_blue", {-8, -8, -8}, {8, 8, 8}}};
+constexpr PropBox kOrangeCube[] = {{"marker_orange", {-8, -8, -8}, {8, 8, 8}}};
+constexpr PropBox kSignpost[] = {{"sign", {-2, -2, 0}, {2, 2, 48}}, {"sign", {2, -2, 32}, {24, 2, 44}}};
+constexpr Prop kMarkers[] = {{"axis_helper_thick", kAxes, false, "editor"},
+                             {"cordon_helper", kOrangeCube, false, "editor"},
+                             {"proxy_helper", kBlueCube, false, "editor"},
+                             {"nav_link_tolmer_model", kSignpost, false, "props/navlink"}};
 
 // What a material's input gets when it names no texture: materials/default/default_<input>.tga.
 constexpr struct {
@@ -167,6 +185,11 @@ std::vector<ContentFile> CoreMod() {
     for (const auto& material : kMaterials)
         files.push_back({std::string("content/core/materials/") + material.name + ".kmat",
                          MaterialText(material.color, material.translucent)});
+    for (const Prop& marker : kMarkers) {
+        const std::string path = "content/core/models/" + std::string(marker.folder) + "/" + marker.name;
+        files.push_back({path + ".dmx", PropScene(marker)});
+        files.push_back({path + ".kmdl", PropModel(marker)});
+    }
     for (const auto& texture : kDefaultTextures)
         files.push_back(
             {std::string("content/core/materials/default/default") + texture.input + ".tga", PlainTga(texture.color)});

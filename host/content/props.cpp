@@ -76,7 +76,7 @@ std::string PropMesh(const Prop& prop) {
 
     std::vector<std::string> faceSets;
     for (const auto& [material, indices] : faces) {
-        const std::string path = "materials/village/" + material + ".kmat";
+        const std::string path = "materials/" + std::string(prop.folder) + "/" + material + ".kmat";
         faceSets.push_back(Element(
             "DmeFaceSet",
             {Value("name", "string", material),
@@ -106,7 +106,7 @@ std::string PropScene(const Prop& prop) {
 }
 
 std::string PropModel(const Prop& prop) {
-    const std::string name = prop.name;
+    const std::string name = prop.name, scene = "models/" + std::string(prop.folder) + "/" + name + ".dmx";
     return "<!-- kv3 encoding:text:version{e21c7f3c-8a33-41c5-9977-a76d3a32aa0d} "
            "format:modeldoc32:version{c5dcef98-b629-46ab-88e3-a17c005c935e} -->\n"
            "{\n"
@@ -121,9 +121,9 @@ std::string PropModel(const Prop& prop) {
            "\t\t\t\t\t\tname = \"" +
            name +
            "\"\n"
-           "\t\t\t\t\t\tfilename = \"models/village/" +
-           name +
-           ".dmx\"\n"
+           "\t\t\t\t\t\tfilename = \"" +
+           scene +
+           "\"\n"
            "\t\t\t\t\t},\n"
            "\t\t\t\t]\n"
            "\t\t\t},\n"
@@ -134,9 +134,9 @@ std::string PropModel(const Prop& prop) {
            "\t\t\t\t\t\t_class = \"" +
            std::string(prop.isLoose ? "PhysicsHullFile" : "PhysicsMeshFile") +
            "\"\n"
-           "\t\t\t\t\t\tfilename = \"models/village/" +
-           name +
-           ".dmx\"\n"
+           "\t\t\t\t\t\tfilename = \"" +
+           scene +
+           "\"\n"
            "\t\t\t\t\t},\n"
            "\t\t\t\t]\n"
            "\t\t\t},\n"

@@ -13,11 +13,13 @@ struct PropBox {
 struct Prop {
     const char* name;
     std::span<const PropBox> boxes;
-    bool isLoose = false; // it can fall
+    bool isLoose = false;           // it can fall
+    const char* folder = "village"; // of the model, and of its materials
 };
 
 // As an element, for documents that hold meshes.
 std::string PropMesh(const Prop& prop);
-// The scene file that an artist would export, and the model that refers to it.
+// The scene file that an artist would export, and the model that refers to it. They belong beside each other, in
+// models/<folder>.
 std::string PropScene(const Prop& prop);
 std::string PropModel(const Prop& prop);
