@@ -444,7 +444,6 @@ TEST_F(Village, OtherNodesAreSeenAndClickedAsWell) {
     for (const Vector& place : {Vector(-300, -100, 100), {0, 0, 200}, {300, -100, 100}}) {
         CMapPathNode* node = cable->AddPathNode();
         node->SetOrigin(place);
-        node->SetKeyValue("radius_scale", "1");
         wide.insert(node);
     }
     auto* cordon = map.CreateNode<CMapCordon>("cordon");
@@ -458,6 +457,14 @@ TEST_F(Village, OtherNodesAreSeenAndClickedAsWell) {
         EXPECT_GT(clicked.contains(node) ? clicked.at(node) : 0, 10) << node->GetDisplayName();
 }
 
+TEST_F(Village, WhatHasNoLookOfItsOwnHasAMarker) {
+    const CUndoScope undo("Test");
+    const LogCapture log;
+    for (const char* type : {"CMapTileProxy", "CMapPhysicsPin", "CMapLocator", "CMapCordon", "CMapNavLink"})
+        EXPECT_TRUE(scene->GetDocument().CreateNodeOfType(type, "")) << type;
+    EXPECT_EQ(log.text, "");
+}
+
 TEST_F(Village, CablesEndAtTheirLastNode) {
     std::optional<CUndoScope> undo("Make");
     CMapDoc& map = scene->GetDocument();
@@ -466,7 +473,6 @@ TEST_F(Village, CablesEndAtTheirLastNode) {
     for (const float x : {0, 100, 2000}) {
         last = cable->AddPathNode();
         last->SetOrigin({x, 0, 0});
-        last->SetKeyValue("radius_scale", "1");
     }
     undo.reset();
     const auto findEnd = [&] {
