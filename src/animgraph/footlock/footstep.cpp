@@ -4,6 +4,7 @@
 #include "animgraph/footlock/footlocknode.h"
 #include "animgraph/graph.h"
 #include "animgraph/headings.h"
+#include "animgraph/movement/carriedway.h"
 #include "animgraph/movement/sequencemotion.h"
 #include "animgraph/nodes/directions.h"
 #include "animgraph/poses/rotations.h"
@@ -173,6 +174,20 @@ void CFootStepper::FollowGround(float rootRise, const CFootMotionState& animated
     m_Foot.m_height.value += rise;
 }
 
+// What moves the character takes along where he merely stands.
+void CFootStepper::CarryAlong() {
+    const CarriedWay_t way = GetCarriedWay(m_Context, m_Node.m_pChildNode.Get(), m_Foot.m_root);
+    const auto carry = [&](Vector& place) {
+        const Vector there = way.CarryPoint(place);
+        place = {there.x, there.y, place.z}; // FollowGround knows the height
+    };
+    for (FootPlacement* placement : {&m_Foot.m_lock, &m_Foot.m_previous}) {
+        carry(placement->position);
+        placement->root.yaw += way.turn;
+    }
+    carry(m_Shown.m_footBase.m_vToePosition);
+}
+
 void CFootStepper::SnapSprings() {
     m_Foot.m_height.Snap(m_Foot.m_current.position.z);
     m_Foot.m_normal.current = m_Foot.m_normal.target = m_Foot.m_current.normal;
@@ -322,6 +337,7 @@ void CFootStepper::Update(const PositionAndYaw_t& root, const CFootMotionState& 
     m_Root = m_Foot.m_root = root.WithYawNearReference(m_Foot.m_root);
     if (rise != 0) FollowGround(rise, animated);
     FollowAnimation(animated, rise == 0);
+    if (!animated.IsValid() && m_Foot.m_nPhase != FootPhase::None) CarryAlong();
     if (m_Settings.m_footstepLandedTagIndex != -1 && animated.m_nPhase != FootPhase::Off &&
         animated.m_nPhase != FootPhase::None)
         m_Context.ActivateTag(m_Settings.m_footstepLandedTagIndex, m_Context.GetTime());

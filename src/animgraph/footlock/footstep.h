@@ -105,6 +105,7 @@ private:
     void FindGroundAhead(FootPlacement& next) const;
     void FollowAnimation(const CFootMotionState& animated, bool isGroundKnown = true);
     void FollowGround(float rootRise, const CFootMotionState& animated);
+    void CarryAlong();
     void Snap(const CFootMotionState& animated, bool reset);
     void Land(const CFootMotionState& animated);
     void PlantInPlace(const CFootMotionState& animated);

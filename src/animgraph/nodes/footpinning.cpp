@@ -1,6 +1,7 @@
 #include "animgraph/nodes/footpinning.h"
 
 #include "animgraph/graph.h"
+#include "animgraph/movement/carriedway.h"
 #include "animgraph/nodes/predictedfeet.h"
 
 ENUM_ROWS(FootPinningTimingSource, FOOT_PINNING_TIMING_SOURCES)
@@ -56,6 +57,23 @@ static float GetHeight(const CFootMotionState& foot) {
     return from + (to - from) * foot.m_trajectory.m_flProgression + foot.m_trajectory.m_vOffset.z;
 }
 
+// What moves a character takes along where he merely stands.
+void CFootPinningUpdateNode::CarryStandingFeet(CAnimUpdateContext& context, const CFootMotionArray& feet) const {
+    FootPinningInstanceData& data = context.Get(m_data);
+    const CarriedWay_t way = data.m_bHasRoot ? GetCarriedWay(context, m_pChildNode.Get(), data.m_root) : CarriedWay_t();
+    data.m_root = GetRootAfterMovement(context, m_pChildNode.Get());
+    data.m_bHasRoot = true;
+    const std::span<FootPinningFootState_t> states = context.Get(m_feet);
+    for (size_t i = 0; i < states.size(); ++i) {
+        const int foot = m_poseOpFixedData.m_footInfo[int(i)].m_nFootIndex;
+        if (foot < 0 || foot >= feet.Count() || feet[foot].IsValid()) continue;
+        for (FootBase_t* base : {&states[i].m_pinnedFootBase, &states[i].m_blendSourceFootBase}) {
+            base->m_vToePosition = way.CarryPoint(base->m_vToePosition);
+            base->m_vHeelToToe = way.CarryDirection(base->m_vHeelToToe);
+        }
+    }
+}
+
 void CFootPinningUpdateNode::PostUpdate(CAnimUpdateContext& context) const {
     // Clients hear which feet are pinned, and see for themselves how high these stand.
     const bool isDecidedHere = ShouldEvaluateLogic(context);
@@ -64,6 +82,7 @@ void CFootPinningUpdateNode::PostUpdate(CAnimUpdateContext& context) const {
     const CFootMotionArray feet = m_eTimingSource == FootPinningTimingSource::FootMotion
                                       ? PredictFeet(context, m_pChildNode)
                                       : CFootMotionArray();
+    if (m_eTimingSource == FootPinningTimingSource::FootMotion) CarryStandingFeet(context, feet);
     const float rootHeight = GetRootAfterMovement(context, m_pChildNode.Get()).z;
     for (int i = 0; i < int(states.size()); ++i) { // a foot that the source doesn't know stays as it is
         const FootFixedData_t& foot = m_poseOpFixedData.m_footInfo[i];

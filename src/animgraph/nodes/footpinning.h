@@ -14,6 +14,8 @@ ENUM(FootPinningTimingSource, int32_t, FOOT_PINNING_TIMING_SOURCES)
 struct FootPinningInstanceData {
     FIELDS(FootPinningInstanceData)
     FIELD(CAnimNetVar<uint8_t>, m_resetCount)
+    FIELD(PositionAndYaw_t, m_root) // of the character after the last update,
+    FIELD(bool, m_bHasRoot)         // unless the game was saved before that was kept
     END_FIELDS
 };
 
@@ -38,6 +40,7 @@ public:
 
 private:
     void ReleaseFeet(CAnimUpdateContext& context) const;
+    void CarryStandingFeet(CAnimUpdateContext& context, const CFootMotionArray& feet) const;
 
     CAnimInstanceRecord<FootPinningInstanceData> m_data;
     CAnimInstanceArray<FootPinningFootState_t> m_feet;

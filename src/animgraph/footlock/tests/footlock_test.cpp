@@ -35,6 +35,7 @@ struct FootLockTest : LegTest<CFootLockUpdateNode> {
 
 TEST(FootLock, AStandingFootStaysWhereItIs) {
     FootLockTest test;
+    test.clip.m_feet[0].m_flStrideProgress = 0; // of a step: else it goes along with what moves the character
     test.StartOnGround();
     EXPECT_THAT(test.AnkleAt(At(0)), IsNear(Vector(0, 0, 1), 0.05f));
     EXPECT_THAT(test.AnkleAt(At(2)), IsNear(Vector(0, 0, 1), 0.05f));

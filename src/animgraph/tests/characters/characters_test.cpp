@@ -299,6 +299,31 @@ TEST_F(Characters, FeetStayWithWhoWalksOnALift) {
     }
 }
 
+TEST_F(Characters, WhatMovesACharacterTakesHisFeetAlong) {
+    const auto man = LoadMan(GetManClips());
+    ASSERT_TRUE(man);
+    const PositionAndYaw_t ways[] = {{3, 0, 0, 0}, {0, 0, -2, 0}, {1, 1, 0, 2}}; // a cart, a lift, a curve
+    for (const NodeText& node : {NodeText{"CAnimGraphDoc_FootPinningNode", GetSettings()},
+                                 {"CAnimGraphDoc_FootLockNode", GetSettings()},
+                                 {"CAnimGraphDoc_FootLockNode", GetSettings(kTracing)}})
+        for (const PositionAndYaw_t& way : ways) {
+            Ground ground;
+            Character shown(man->m_Model, {node}, &ground), plain(man->m_Model, {}, &ground);
+            ground.height = [&](const Vector&) { return shown.place.position.z; };
+            for (int picture = 0; picture < 120; ++picture) {
+                for (Character* character : {&shown, &plain}) {
+                    if (picture >= 30) character->place = ConcatCTransforms(way.ToTransform(), character->place);
+                    character->Update();
+                }
+                for (int foot = 0; foot < 2; ++foot) {
+                    const FootSeen seen = shown.GetFoot(foot), animated = plain.GetFoot(foot);
+                    ASSERT_LT((seen.ball - animated.ball).Length(), 0.2f) << node.nodeClass << " " << picture;
+                    ASSERT_LT((seen.heel - animated.heel).Length(), 0.2f) << node.nodeClass << " " << picture;
+                }
+            }
+        }
+}
+
 TEST_F(Characters, AShortFallLeavesNoFootBehind) {
     const auto man = LoadMan(GetManClips());
     ASSERT_TRUE(man);
