@@ -167,7 +167,10 @@ void CFootStepper::FollowGround(float rootRise, const CFootMotionState& animated
         TraceGround(m_Context, m_Settings, below, false, false);
         return below.position.z - height;
     };
-    previous.position.z += getRise(previous, previous.position.z);
+    const float carried = getRise(previous, previous.position.z);
+    previous.position.z += carried;
+    // So does what is seen, but not farther than the character: the ground may also differ from where it was found.
+    m_Shown.m_footBase.m_vToePosition.z += std::clamp(carried, std::min(rootRise, 0.0f), std::max(rootRise, 0.0f));
     const bool stands = m_Foot.m_bPlanted || m_Foot.m_bHold; // in the air, the spring is on its way to the ground
     const float rise = getRise(lock, stands ? lock.position.z : m_Foot.m_height.target);
     lock.position.z += rise;
@@ -334,10 +337,10 @@ void CFootStepper::Update(const PositionAndYaw_t& root, const CFootMotionState& 
     const float step = m_Context.GetDeltaTime();
     FootPlacement &current = m_Foot.m_current, &lock = m_Foot.m_lock, &previous = m_Foot.m_previous;
     const float rise = root.z - m_Foot.m_root.z;
+    if (!animated.IsValid() && m_Foot.m_nPhase != FootPhase::None) CarryAlong();
     m_Root = m_Foot.m_root = root.WithYawNearReference(m_Foot.m_root);
     if (rise != 0) FollowGround(rise, animated);
     FollowAnimation(animated, rise == 0);
-    if (!animated.IsValid() && m_Foot.m_nPhase != FootPhase::None) CarryAlong();
     if (m_Settings.m_footstepLandedTagIndex != -1 && animated.m_nPhase != FootPhase::Off &&
         animated.m_nPhase != FootPhase::None)
         m_Context.ActivateTag(m_Settings.m_footstepLandedTagIndex, m_Context.GetTime());

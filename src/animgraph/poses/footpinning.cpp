@@ -98,7 +98,11 @@ void CFootPinningPoseOperation::UpdateFoot(const CPoseEvaluationContext& context
             state.m_bLockBroken = true;
     }
 
+    // Nobody stands with a foot that high: the lift that he walks on goes down.
     const float scale = context.GetWorldTransform().scale;
+    const float pinnedHeight = state.m_pinnedFootBase.m_vToePosition.z - context.GetWorldTransform().position.z;
+    if (state.m_bPinned && pinnedHeight > 0.25f * foot.m_flMaxIKLength * scale) state.m_bLockBroken = true;
+
     const float onGround = 1 * scale, atRest = 4 * scale; // units, and units a second
     const float height = animated.m_vToePosition.z - context.GetWorldTransform().position.z;
     const float moved = std::abs(height - std::exchange(state.m_flHeight, height));

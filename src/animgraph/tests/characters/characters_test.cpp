@@ -21,9 +21,8 @@ constexpr const char* kTracing = "m_bEnableGroundTracing = true m_bApplyHipDrop 
 
 // The man as the node shows him, and as he is animated.
 struct Pair {
-    Pair(const LoadedModel_t& man, const char* more)
-        : shown(man.m_Model, {{"CAnimGraphDoc_FootLockNode", GetSettings(more)}}, &ground),
-          plain(man.m_Model, {}, &ground) {}
+    Pair(const LoadedModel_t& man, const char* more, const char* node = "CAnimGraphDoc_FootLockNode")
+        : shown(man.m_Model, {{node, GetSettings(more)}}, &ground), plain(man.m_Model, {}, &ground) {}
 
     // Calls the function after each picture.
     void Play(const char* clip, float seconds, const std::function<void()>& look = {}) {
@@ -285,18 +284,27 @@ TEST_F(Characters, WhoSprintsUphillHasHisFeetOnTheGround) {
     }
 }
 
-// Nobody looks for the ground.
 TEST_F(Characters, FeetStayWithWhoWalksOnALift) {
     const auto man = LoadMan(GetManClips());
     ASSERT_TRUE(man);
-    for (const float climb : {60.0f, -60.0f}) {
-        Pair pair(*man, "");
-        pair.climb = climb;
-        pair.Play("walk", 1);
-        float farthest = 0;
-        pair.Play("walk", 2, [&] { farthest = std::max(farthest, pair.GetFarthestFoot()); });
-        EXPECT_LT(farthest, 5) << climb;
-    }
+    struct Case {
+        const char *node, *more, *clip;
+        float farthest;
+    } cases[] = {
+        {"CAnimGraphDoc_FootLockNode", "", "walk", 5}, // nobody looks for the ground
+        {"CAnimGraphDoc_FootLockNode", kTracing, "run", 3},
+        {"CAnimGraphDoc_FootPinningNode", "", "walk", 13},
+    };
+    for (const Case& c : cases)
+        for (const float climb : {60.0f, -60.0f}) {
+            Pair pair(*man, c.more, c.node);
+            pair.ground.height = pair.floor;
+            pair.climb = climb;
+            pair.Play(c.clip, 1);
+            float farthest = 0;
+            pair.Play(c.clip, 2, [&] { farthest = std::max(farthest, pair.GetFarthestFoot()); });
+            EXPECT_LT(farthest, c.farthest) << c.node << c.more << climb;
+        }
 }
 
 TEST_F(Characters, WhatMovesACharacterTakesHisFeetAlong) {
