@@ -69,9 +69,16 @@ void LoadGameData() {
     s_bHasGameData = true;
 }
 
-// The host may have opened another workspace since the last operation, or its first one.
+// That of the windows, or any without a QApplication.
+bool IsInMainThread() {
+    const QCoreApplication* application = QCoreApplication::instance();
+    return !application || application->thread() == QThread::currentThread();
+}
+
+// The host may have opened another workspace since the last operation, or its first one. In another thread, the windows
+// of the old one have to close first: moves are cancelled until then.
 void FollowHost() {
-    if (!HasHostChangedWorkspace()) return;
+    if (!HasHostChangedWorkspace() || (HasOpenWindows() && !IsInMainThread())) return;
     OpenHostWorkspace();
     ForgetWorkspace();
     if (s_bHasGameData) LoadGameData();
@@ -84,11 +91,11 @@ CUtlString PrepareOperation() {
 }
 
 bool CanOpenWindows() {
-    const auto* application = qobject_cast<QApplication*>(QCoreApplication::instance());
-    CUtlString problem = !application ? "Windows need a QApplication, and the host has none."
-                         : application->thread() != QThread::currentThread()
-                             ? "Windows can only be opened in the thread of the host's QApplication."
-                             : PrepareOperation();
+    const bool hasApplication = qobject_cast<QApplication*>(QCoreApplication::instance());
+    const CUtlString problem = !hasApplication ? "Windows need a QApplication, and the host has none."
+                               : !IsInMainThread()
+                                   ? "Windows can only be opened in the thread of the host's QApplication."
+                                   : PrepareOperation();
     if (!problem.empty()) Warning("No window was opened. %s\n", problem.c_str());
     return problem.empty();
 }

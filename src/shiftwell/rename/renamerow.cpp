@@ -32,12 +32,10 @@ void SetLook(QLineEdit* field, const CUtlString& text, const RenameLook& look) {
         field->setText(newText);
         field->setCursorPosition(0);
     }
-    QString style = QString("QLineEdit { color : rgb( %1, %2, %3 );")
-                        .arg(look.color >> 16)
-                        .arg(look.color >> 8 & 0xff)
-                        .arg(look.color & 0xff);
-    if (look.isHighlighted) style += "background-color : rgb( 0, 70, 0 );";
-    style += '}';
+    // Whoever has a style sheet doesn't get the window's colours.
+    const QColor background = look.isHighlighted ? QColor(0, 70, 0) : field->window()->palette().color(QPalette::Base);
+    const QString style =
+        QString("QLineEdit { color : %1; background-color : %2; }").arg(QColor(look.color).name(), background.name());
     if (field->styleSheet() != style) field->setStyleSheet(style);
 }
 

@@ -41,9 +41,12 @@ private:
 
 static QPointer<WorkspaceGuard> s_pGuard; // while there are windows
 
+bool HasOpenWindows() {
+    return std::ranges::any_of(s_Windows, [](const QPointer<QWidget>& window) { return bool(window); });
+}
+
 static void CloseOldWindows() {
-    std::erase_if(s_Windows, [](const QPointer<QWidget>& window) { return !window; });
-    if (s_Windows.empty())
+    if (!HasOpenWindows())
         delete s_pGuard;
     else if (HasHostChangedWorkspace())
         CloseAllWindows();
@@ -54,10 +57,23 @@ void FitToScreen(QWidget& window) {
     window.resize(window.size().boundedTo(window.screen()->availableSize() - kFrame));
 }
 
+// All that the windows show is made for dark colours. Most editors have them; Qt by itself hasn't.
+static void UseDarkColors(QWidget& window) {
+    if (window.palette().color(QPalette::Base).lightness() < 128) return;
+    const QColor background(54, 54, 54), field(38, 38, 38), text(200, 200, 200), dim(110, 110, 110);
+    QPalette palette(text, background, background.lighter(), field, dim, text, Qt::white, field, background);
+    palette.setColor(QPalette::AlternateBase, field.lighter(112));
+    palette.setColor(QPalette::PlaceholderText, dim);
+    for (const QPalette::ColorRole role : {QPalette::WindowText, QPalette::Text, QPalette::ButtonText})
+        palette.setColor(QPalette::Disabled, role, dim);
+    window.setPalette(palette);
+}
+
 void OpenWindow(QWidget* window) {
     std::erase_if(s_Windows, [](const QPointer<QWidget>& other) { return !other; });
     s_Windows.push_back(window);
     if (!s_pGuard) s_pGuard = new WorkspaceGuard;
+    UseDarkColors(*window);
     FitToScreen(*window);
     window->show();
     window->raise();

@@ -8,3 +8,4 @@ void FitToScreen(QWidget& window);
 // Shows a new window, which has to delete itself when it is closed.
 void OpenWindow(QWidget* window);
 void CloseAllWindows();
+bool HasOpenWindows();
