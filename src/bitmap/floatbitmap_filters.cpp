@@ -3,6 +3,7 @@
 #include "bitmap/floatbitmap.h"
 #include "bitmap/rows.h"
 #include "mathlib/vector.h"
+#include "morv0/logging.h"
 
 #include <algorithm>
 #include <optional>
@@ -115,9 +116,11 @@ void FloatBitMap_t::DilateByExtrapolation(int passes) {
 
 void FloatBitMap_t::Resize(int width, int height, bool clamp) {
     if (width == GetColumns() && height == GetRows()) return;
+    if (width < 0 || height < 0) return Warning("FloatBitMap_t::Resize: no image has %d x %d pixels\n", width, height);
     FloatBitMap_t old;
     std::swap(old, *this);
     Init(width, height, 1, old.GetChannelMask());
+    if (old.GetColumns() == 0 || old.GetRows() == 0) return;
     const float stepX = float(old.GetColumns()) / float(width), stepY = float(old.GetRows()) / float(height);
     ForEachRow(
         height,
@@ -145,6 +148,7 @@ static std::array<float, 3> HalvingWeights(int i, int size) {
 
 void FloatBitMap_t::QuarterSize(FloatBitMap_t* destination) const {
     const int width = GetColumns(), height = GetRows();
+    if (width == 0 || height == 0) return destination->Init(0, 0, 0, GetChannelMask());
     destination->InitLike(std::max(1, width / 2), std::max(1, height / 2), std::max(1, GetSlices() / 2), *this);
     const bool isPlainMean = GetSlices() > 1 || width == 1 || height == 1 || (width % 2 == 0 && height % 2 == 0);
     for (int c = 0; c < 4; ++c) {

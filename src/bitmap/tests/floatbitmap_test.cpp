@@ -101,6 +101,13 @@ TEST(FloatBitmap, ResizesAndHalves) {
         {5, 1, {0.5f, 2.5f}},
         {1, 1, {0}},
     };
+    FloatBitMap_t empty, small(2, 2, 1, 1);
+    empty.QuarterSize(&small);
+    EXPECT_EQ(small.GetColumns(), 0);
+    small.Resize(2, -1, true);
+    EXPECT_EQ(small.GetColumns(), 0);
+    small.Resize(2, 1, true);
+    EXPECT_EQ(RowOf(small, 0), (Floats{0, 0}));
     for (const auto& [width, height, halved] : cases) {
         FloatBitMap_t source(width, height, 1, 1), half;
         for (int y = 0; y < height; ++y)
