@@ -179,6 +179,7 @@ bool CMapNode::AddChild(CMapNode* child) {
     const std::vector<StoredPlace_t> stored = oldParent ? FindStoredPlaces(*child) : std::vector<StoredPlace_t>();
     std::optional<CDraggedNodes> dragged;
     if (root && oldParent->GetOwningWorld()) dragged.emplace(*child, *world);
+    const uint64_t oldID = child->m_nReferenceID;
     const auto views = root ? FindViews(*child) : std::vector<std::pair<DmElementHandle_t, std::vector<int>>>();
     if (oldParent) oldParent->m_Children.Remove(oldParent->m_Children.Find(child->GetHandle()));
     if (world && !child->m_bMoving) world->AssignIdentity(child);
@@ -194,6 +195,7 @@ bool CMapNode::AddChild(CMapNode* child) {
                 g_pDataModel->GetElement<CMapNode>(now[i].first)
                     ->TakeLookOfView(*source, views[i].second, now[i].second);
         if (dragged) dragged->Follow();
+        if (oldRoot && root) RecordDraggedNode(*oldRoot, *root, *child, oldID);
     }
     MoveStoredPlaces(stored, *child);
     if (const CMapDoc* document = GetMapDoc(); document && oldParent) document->FireEvent(kMapNodeReparented, child);

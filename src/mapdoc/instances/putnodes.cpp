@@ -116,7 +116,84 @@ void RemoveAllThatIsLeft(CDmElement&) {
     for (const PutNodePtr& moved : std::exchange(GetMoved(), {})) RemoveWhatIsLeft(*moved);
 }
 
+// --- Drags out of what is open, and into it -------------------------------------------------------------
+
+// The step belongs to the map that is open. By the time when it is undone, the map around it may be another one.
+struct DraggedNode_t {
+    DmElementHandle_t node, home; // the world of the map that is open
+    std::string aroundPath;       // of the other map's file
+    uint64_t id;                  // there; copies keep it
+    bool isAtHome;
+};
+using DraggedNodePtr = std::shared_ptr<DraggedNode_t>;
+
+std::vector<DraggedNodePtr>& GetDragged() {
+    static auto& dragged = *new std::vector<DraggedNodePtr>;
+    return dragged;
+}
+
+std::string GetPath(const CMapWorld& world) {
+    const char* path = world.GetHolder() ? g_pMapFileManager->GetFilePath(*world.GetHolder()) : nullptr;
+    return path ? path : "";
+}
+
+CMapWorld* FindWorldAround(const CMapWorld& home, const std::string& path) {
+    for (const CMapWorld* level = &home; level;) {
+        const CMapNode* prefab = level->GetHolder() ? level->GetHolder()->GetHolderNode() : nullptr;
+        level = prefab ? prefab->GetOwningWorld() : nullptr;
+        if (level && GetPath(*level) == path) return const_cast<CMapWorld*>(level);
+    }
+    for (CMapWorld* world : home.GetMapDoc()->GetAllWorlds())
+        if (GetPath(*world) == path) return world;
+    return nullptr;
+}
+
+void FollowDragged(DraggedNode_t& dragged) {
+    auto* home = g_pDataModel->GetElement<CMapWorld>(dragged.home);
+    if (!home || !home->GetMapDoc()) return;
+    auto* node = g_pDataModel->GetElement<CMapNode>(dragged.node);
+    const bool isNowhere = node && !node->GetMapDoc(); // it went to a map that was there before this one
+    CMapWorld* around = FindWorldAround(*home, dragged.aroundPath);
+    CMapNode* copy = around ? around->FindNodeByReferenceID(dragged.id) : nullptr;
+    if (!around) {
+        if (!dragged.isAtHome && isNowhere) home->AddChild(node);
+        return;
+    }
+    if (dragged.isAtHome && copy && copy != node) {
+        copy->GetParent()->RemoveChild(copy);
+    } else if (!dragged.isAtHome && !copy && isNowhere) {
+        const CUtlVector<CMapNode*> copies = home->GetMapDoc()->CloneObjects({&node, 1}, around);
+        if (copies.empty()) return;
+        dragged.id = copies[0]->m_nReferenceID;
+    } else {
+        return;
+    }
+    around->GetRootElement()->MarkDocumentModified();
+    g_pMapFileManager->PushReferenceChanges(*around->GetHolder());
+}
+
+void FollowAllDragged(CDmElement&) {
+    for (const DraggedNodePtr& dragged : std::exchange(GetDragged(), {})) FollowDragged(*dragged);
+}
+
 } // namespace
+
+void RecordDraggedNode(const CMapRootElement& from, const CMapRootElement& to, const CMapNode& node, uint64_t oldID) {
+    const CHistory* history = g_pDataModel->GetActiveHistory();
+    const bool isAtHome = history == &to.m_History;
+    if (!g_pDataModel->IsUndoEnabled() || (!isAtHome && history != &from.m_History)) return;
+    const CMapRootElement &home = isAtHome ? to : from, &around = isAtHome ? from : to;
+    const std::string path = GetPath(*around.m_World);
+    if (path.empty() || !g_pMapFileManager->IsShownIn(path.c_str(), *home.m_World)) return;
+    const auto dragged = std::make_shared<DraggedNode_t>(DraggedNode_t{
+        node.GetHandle(), home.m_World.GetHandle(), path, isAtHome ? oldID : uint64_t(node.m_nReferenceID), isAtHome});
+    g_pDataModel->AddUndoElement(std::make_unique<CUndoExchange>("CUndoDraggedNode", [dragged] {
+        dragged->isAtHome = !dragged->isAtHome;
+        GetDragged().push_back(dragged);
+        if (const CDmElement* home = g_pDataModel->GetElement(dragged->home))
+            CallAfterUndo(*home, &FollowAllDragged, true);
+    }));
+}
 
 void RecordPutNode(CMapPrefab& prefab, const CMapNode& parent, const CMapNode& node) {
     if (!g_pDataModel->IsUndoEnabled()) return;

@@ -67,6 +67,32 @@ TEST_F(DraggedNodesTest, RedoPutsThemIntoTheNewestMap) {
         }
 }
 
+// A lamp is dragged out of a room into the hall around it. Before that is done again, this hall is deleted.
+TEST_F(DraggedNodesTest, StayInTheirMapWhenTheOneAroundItHasGone) {
+    for (const bool isThereAnotherHall : {false, true}) {
+        CMapDoc town(0, &m_Host);
+        ASSERT_TRUE(town.NewMap("maps/town.kmap"));
+        CMapPrefab &hall = Place(town, "maps/hall.kmap"), &room = Place(town, "maps/room.kmap"), *other = nullptr;
+        if (isThereAnotherHall) other = &Place(town, "maps/hall.kmap");
+        town.Activate();
+        town.GetEditScopes().SetScopes(FindRoom(hall));
+        Do([&] { ASSERT_TRUE(hall.GetTargetWorld()->AddChild(town.GetActiveWorld()->FindNodeByName("lamp"))); });
+        g_pDataModel->Undo();
+        town.GetEditScopes().SetScopes({});
+        Do([&] { town.DeleteNode(&hall); });
+        town.GetEditScopes().SetScopes({&room});
+        for (int i = 0; i < 2; ++i) {
+            g_pDataModel->Redo();
+            EXPECT_EQ(room.GetTargetWorld()->FindNodeByName("lamp") != nullptr, !isThereAnotherHall);
+            EXPECT_EQ(other && other->GetTargetWorld()->FindNodeByName("lamp"), isThereAnotherHall);
+            g_pDataModel->Undo();
+            EXPECT_TRUE(room.GetTargetWorld()->FindNodeByName("lamp"));
+            EXPECT_FALSE(other && other->GetTargetWorld()->FindNodeByName("lamp"));
+        }
+        EXPECT_EQ(room.GetTargetWorld()->GetChildNodes().Count(), 1);
+    }
+}
+
 // The tree into which it was put went with a copy of the prefab, whose creation is undone.
 TEST_F(DraggedNodesTest, UndoTakesThemOutOfAllPrefabs) {
     CMapDoc town(0, &m_Host);
