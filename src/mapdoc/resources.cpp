@@ -36,9 +36,11 @@ bool ProcessResourceText(IMapResourceReplacementTable& table, MapResourceUse_t u
 }
 
 bool ProcessTextOfAnyKind(IMapResourceReplacementTable& table, MapResourceUse_t use, CUtlString& text) {
-    const std::string extension = GetFileExtension(text);
-    const char first = extension.empty() ? '0' : LowerChar(extension[0]); // most texts with a dot are numbers
-    if (first < 'a' || first > 'z' || K_IsAbsolutePath(text) || text.Get()[0] == '/') return false;
+    const std::string_view view = text; // maps have a million of them: few have a dot, and most of these are numbers
+    const size_t dot = view.rfind('.');
+    if (dot == view.npos || dot + 1 == view.size()) return false;
+    const char first = LowerChar(view[dot + 1]);
+    if (first < 'a' || first > 'z' || K_IsAbsolutePath(text) || view[0] == '/') return false;
     return ProcessResourceText(table, first == 'k' ? use : MAPRESOURCE_NOT_NEEDED, text); // kmdl, kmat and so on
 }
 
