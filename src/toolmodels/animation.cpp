@@ -96,7 +96,7 @@ void CBaseToolsModelInstance::SetAnimGraphParameter(const char* name, const char
     const auto known =
         std::ranges::find(m_GraphParameters, TextView(name), [](const auto& entry) { return TextView(entry.first); });
     const bool isKnown = known != m_GraphParameters.end();
-    const bool isSame = isKnown && known->second == value;
+    const bool isSame = isKnown ? known->second == value : !*value; // "" is the graph's own value
     if (isKnown)
         known->second = value;
     else
