@@ -54,8 +54,8 @@ void CMotionMatchingUpdateNode::AddNetVars(CAnimInstanceDataBuilder& builder) {
                       [this](CAnimUpdateContext& context, uint8_t count) {
                           MotionMatchingInstanceData& data = Data(context);
                           context.Set(data.m_nSelectionChangeCount, count);
-                          BeginSwitch(data);
                           data.m_nSelectionUpdateId = context.GetUpdateId() + 1; // the next update shows it
+                          BeginSwitch(context, data.m_nSelectionUpdateId);
                       });
     builder.AddNetVar(PartOf(selection, &MotionSelection::m_nConfigIndex),
                       &NetVarConfigIndex::m_index,
@@ -77,18 +77,24 @@ void CMotionMatchingUpdateNode::AddNetVars(CAnimInstanceDataBuilder& builder) {
                       });
 }
 
+bool CMotionMatchingUpdateNode::HasPausedBefore(CAnimUpdateContext& context, uint32_t update) const {
+    return GetLastUpdateId(context) + 1 < update;
+}
+
 // The blend begins at what was shown last. That is the motion before the one that plays when nobody has seen this one,
-// and it would hardly show yet.
-void CMotionMatchingUpdateNode::BeginSwitch(MotionMatchingInstanceData& data) const {
+// and it would hardly show yet. Nothing of it is shown any more after a pause.
+void CMotionMatchingUpdateNode::BeginSwitch(CAnimUpdateContext& context, uint32_t update) const {
+    MotionMatchingInstanceData& data = Data(context);
     const bool isSeen = !data.m_bIsSwitchUnseen || data.m_currentSelection.m_blend.GetShareOf(m_flBlendTime) > 0.5f;
     if (isSeen || !GetClip(data.m_previousSelection)) data.m_previousSelection = data.m_currentSelection;
+    if (HasPausedBefore(context, update)) data.m_previousSelection = {};
     data.m_bIsSwitchUnseen = true;
 }
 
 // What the server decides is marked as changed.
 void CMotionMatchingUpdateNode::Select(CAnimUpdateContext& context, const MotionSelection& selection) const {
     MotionMatchingInstanceData& data = Data(context);
-    BeginSwitch(data);
+    BeginSwitch(context, context.GetUpdateId());
     data.m_currentSelection = selection;
     const MotionSelection& current = data.m_currentSelection;
     for (const void* value : std::initializer_list<const void*>{&current.m_nConfigIndex.m_index,
@@ -124,7 +130,9 @@ void CMotionMatchingUpdateNode::PreUpdate(CAnimUpdateContext& context) const {
     const bool decides = ShouldEvaluateLogic(context);
     data.m_currentSelection.Update(context, decides);
     if (!decides || data.m_bIsSwitchUnseen) data.m_previousSelection.Update(context, decides);
-    const CRootMotion motion = GetCachedMovementInfo(context);
+    // Of what begins here, parents are to hear only after the search: they blend to its speed.
+    const bool goesOn = GetClip(data.m_currentSelection) && !HasPausedBefore(context, context.GetUpdateId());
+    const CRootMotion motion = goesOn ? GetCachedMovementInfo(context) : CRootMotion();
     data.m_transform =
         ConcatCTransforms(context.GetSettings().m_startingLocalToWorld, motion.m_deltaTransform.ToTransform());
     data.m_vecVelocity = QuaternionRotate(data.m_transform.orientation, motion.m_vVelocityMS);

@@ -87,7 +87,8 @@ private:
 
     bool ShouldSearch(CAnimUpdateContext& context) const;
     void SearchAndSelect(CAnimUpdateContext& context) const;
-    void BeginSwitch(MotionMatchingInstanceData& data) const;
+    bool HasPausedBefore(CAnimUpdateContext& context, uint32_t update) const;
+    void BeginSwitch(CAnimUpdateContext& context, uint32_t update) const;
     void Select(CAnimUpdateContext& context, const MotionSelection& selection) const;
     Candidate FindBestSample(CAnimUpdateContext& context, const MotionFeatures& wanted) const;
     Bounds GetBounds(CAnimUpdateContext& context) const;

@@ -425,6 +425,80 @@ TEST(MotionMatching, ClientsFollowABlendWhoseSpeedChanges) {
     EXPECT_GT(test.GetHeight(), 500);
 }
 
+namespace {
+
+// A state that stands still, and one that searches. The script's answer leads to one of them.
+struct StateTest : MatchingTest {
+    StateTest() {
+        auto* state = new CFloatAnimParameter;
+        state->m_name = "state";
+        state->m_fMinValue = state->m_fDefaultValue = -1;
+        parameter = AddParameter(state);
+        AddGroup();
+    }
+    void Begin(bool resets = true) {
+        for (auto& transition : AddStateMachine({&AddClip(0), &node}, "state", 0.4f).m_transitionData)
+            transition.m_bReset = resets;
+    }
+    void Enter(int state) {
+        SetParameter(parameter, float(state));
+        Update(0.05f);
+        SetParameter(parameter, -1.0f);
+    }
+    CAnimParamHandle parameter;
+};
+
+} // namespace
+
+TEST(MotionMatching, ACharacterSpeedsUpWhileItsStateBegins) {
+    StateTest test;
+    test.AddMotion(0, {100, 0, 0, 0});
+    test.Begin();
+    test.Update();
+    test.Enter(1);
+    float before = 0;
+    for (int i = 0; i < 12; ++i) {
+        test.Update(0.05f);
+        test.GetInstance().UpdateRootMotion();
+        const float speed = test.GetInstance().GetRootMotionDelta().x / 0.05f;
+        EXPECT_LT(speed - before, 26) << "after " << i << " updates";
+        before = speed;
+    }
+    EXPECT_NEAR(before, 100, 0.1f);
+}
+
+TEST(MotionMatching, NobodyBlendsOutOfWhatPlayedLongAgo) {
+    for (const bool resets : {true, false}) {
+        Wire wire;
+        StateTest test;
+        test.params.m_pNetVarStore = &wire;
+        test.AddMotion(0);
+        test.AddMotion(10);
+        test.node.m_bSearchEveryTick = true;
+        test.Begin(resets);
+        test.Update();
+        AnimGraphInstanceCreateParams_t params = test.params;
+        params.m_bIsClient = true;
+        params.m_flStartTime = test.time;
+        const CSmartPtr<CAnimationGraphInstance> client = test.binding.CreateInstance(params);
+        float height = 0; // as clients see it
+        const auto compare = [&] {
+            client->Update(test.place, test.time - 0.05f, test.time);
+            height = client->GetPose(test.place)->GetLocalTransforms()[0].position.z;
+            EXPECT_NEAR(height, test.GetHeight(), 10) << resets << " " << test.time;
+        };
+        for (const auto& [state, wanted] : {std::pair{1, 10.0f}, {0, 10.0f}, {1, 0.0f}}) {
+            CTestMetric::s_wanted = wanted;
+            test.Enter(state);
+            compare();
+            for (int i = 0; i < 20; ++i) {
+                test.Update(0.05f), compare();
+                if (wanted == 0) EXPECT_LT(height, 10) << resets << " " << test.time;
+            }
+        }
+    }
+}
+
 TEST(MotionMatching, ClientsAreAsFastAsBeforeWhenTheMotionChanges) {
     MatchingTest test;
     test.AddGroup();
