@@ -90,6 +90,8 @@ private:
     bool HasPausedBefore(CAnimUpdateContext& context, uint32_t update) const;
     void BeginSwitch(CAnimUpdateContext& context, uint32_t update) const;
     void Select(CAnimUpdateContext& context, const MotionSelection& selection) const;
+    bool IsOver(const MotionSelection& selection) const; // or about to be
+    SampleRange GetSamplesThatAreOver(CAnimUpdateContext& context, int group) const;
     Candidate FindBestSample(CAnimUpdateContext& context, const MotionFeatures& wanted) const;
     Bounds GetBounds(CAnimUpdateContext& context) const;
     float GetCostOfGoingOn(CAnimUpdateContext& context, const MotionFeatures& current,

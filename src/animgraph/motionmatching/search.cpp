@@ -140,24 +140,45 @@ float CMotionMatchingUpdateNode::ComputeCost(const MotionFeatures& features, con
 
 // --- Which ----------------------------------------------------------------------------------------------
 
+bool CMotionMatchingUpdateNode::IsOver(const MotionSelection& selection) const {
+    const MotionClip clip = GetClip(selection);
+    return clip && !clip.IsLooping() && selection.GetTimeRemaining(clip) <= m_flSampleRate;
+}
+
+// A motion that is over may begin anew, but not go on from shortly before its end, again and again.
+SampleRange CMotionMatchingUpdateNode::GetSamplesThatAreOver(CAnimUpdateContext& context, int group) const {
+    const MotionSelection& playing = GetData(context).m_currentSelection;
+    if (playing.m_nConfigIndex.Get().m_nGroup != group || !IsOver(playing)) return {};
+    const CMotionGraphConfig& config = *GetClip(playing).m_pConfig;
+    return {config.m_nSampleStart + 1, config.m_nSampleStart + config.m_nSampleCount};
+}
+
 CMotionMatchingUpdateNode::Candidate CMotionMatchingUpdateNode::FindBestSample(CAnimUpdateContext& context,
                                                                                const MotionFeatures& wanted) const {
     const Bounds bounds = GetBounds(context);
     const size_t count = size_t(m_dataSet.m_nDimensionCount);
     auto view = [count](const MotionFeatures& features) { return FeatureView(features).first(count); };
-    Candidate best;
-    for (int i = 0; i < m_dataSet.m_groups.Count(); ++i) {
-        const CMotionGraphGroup& group = m_dataSet.m_groups[i];
-        if (!IsGroupActive(context, i) || !m_isGroupValid[i] || group.m_searchDB.IsEmpty()) continue;
-        const MotionSearchResult_t found =
-            group.m_searchDB.FindNearestSample(view(wanted), m_weights, view(bounds.lower), view(bounds.upper));
-        if (found.m_nSample < 0 || !(found.m_flDistance < best.cost)) continue;
-        const int config = group.GetConfigOfSample(found.m_nSample);
-        best = {{uint16_t(i), uint16_t(config)},
-                found.m_nSample - group.m_motionGraphConfigs[config].m_nSampleStart,
-                found.m_flDistance};
-    }
-    return best;
+    const auto find = [&](bool withThoseThatAreOver) {
+        Candidate best;
+        for (int i = 0; i < m_dataSet.m_groups.Count(); ++i) {
+            const CMotionGraphGroup& group = m_dataSet.m_groups[i];
+            if (!IsGroupActive(context, i) || !m_isGroupValid[i] || group.m_searchDB.IsEmpty()) continue;
+            const MotionSearchResult_t found = group.m_searchDB.FindNearestSample(
+                view(wanted),
+                m_weights,
+                view(bounds.lower),
+                view(bounds.upper),
+                withThoseThatAreOver ? SampleRange() : GetSamplesThatAreOver(context, i));
+            if (found.m_nSample < 0 || !(found.m_flDistance < best.cost)) continue;
+            const int config = group.GetConfigOfSample(found.m_nSample);
+            best = {{uint16_t(i), uint16_t(config)},
+                    found.m_nSample - group.m_motionGraphConfigs[config].m_nSampleStart,
+                    found.m_flDistance};
+        }
+        return best;
+    };
+    const Candidate best = find(false);
+    return best.sample < 0 && IsOver(GetData(context).m_currentSelection) ? find(true) : best;
 }
 
 float CMotionMatchingUpdateNode::GetCostOfGoingOn(CAnimUpdateContext& context, const MotionFeatures& current,
@@ -166,7 +187,7 @@ float CMotionMatchingUpdateNode::GetCostOfGoingOn(CAnimUpdateContext& context, c
     const MotionClip clip = GetClip(selection);
     if (!clip || !IsGroupActive(context, selection.m_nConfigIndex.Get().m_nGroup)) return FLT_MAX;
     if (clip.IsLooping()) return ComputeCost(current, wanted);
-    if (selection.GetTimeRemaining(clip) <= m_flSampleRate) return FLT_MAX;
+    if (IsOver(selection)) return FLT_MAX;
     const auto* movement = context.GetGraph().FindComponentOfClass<CMovementComponentUpdater>();
     if (m_bGoalAssist && movement && !movement->GetPath(context).IsEmpty()) {
         const float goal = movement->GetData(context).m_flGoalDistance;

@@ -51,8 +51,8 @@ CMotionSearchDB::Leaf CMotionSearchDB::FindLeaf(MotionDBIndex index) const {
 }
 
 MotionSearchResult_t CMotionSearchDB::FindNearestSample(FeatureView query, FeatureView weights, FeatureView lower,
-                                                        FeatureView upper) const {
-    const Wanted wanted{query, weights, lower, upper};
+                                                        FeatureView upper, SampleRange without) const {
+    const Wanted wanted{query, weights, lower, upper, without};
     const Leaf nearest = Descend([&](const CVectorQuantizer& quantizer) {
         return quantizer.FindNearestCentroidInBounds(query, weights, lower, upper);
     });
@@ -91,7 +91,8 @@ MotionSearchResult_t CMotionSearchDB::FindInLeaf(const Leaf& leaf, const Wanted&
         float distance = 0;
         for (int piece = 0; piece < pieces; ++piece)
             distance += distances[piece][codes[i].m_subCode.m_Centroids[piece]];
-        if (distance < best.m_flDistance) best = {distance, leaf.node->m_sampleIndices[leaf.cluster][i]};
+        const int32_t sample = leaf.node->m_sampleIndices[leaf.cluster][i];
+        if (distance < best.m_flDistance && !wanted.without.Contains(sample)) best = {distance, sample};
     }
     return best;
 }

@@ -64,6 +64,11 @@ struct MotionSearchResult_t {
     int32_t m_nSample = -1;       // -1: none
 };
 
+struct SampleRange {
+    int32_t m_nBegin = 0, m_nEnd = 0; // behind the last one
+    bool Contains(int32_t sample) const { return sample >= m_nBegin && sample < m_nEnd; }
+};
+
 class CMotionSearchDB {
 public:
     FIELDS(CMotionSearchDB)
@@ -73,9 +78,9 @@ public:
     END_FIELDS
 
     bool IsEmpty() const { return m_codeIndices.IsEmpty(); }
-    // Each view has a number for every feature. Only samples within the bounds are found.
-    MotionSearchResult_t FindNearestSample(FeatureView query, FeatureView weights, FeatureView lower,
-                                           FeatureView upper) const;
+    // Each view has a number for every feature. Only samples within the bounds are found, and none of `without`.
+    MotionSearchResult_t FindNearestSample(FeatureView query, FeatureView weights, FeatureView lower, FeatureView upper,
+                                           SampleRange without = {}) const;
     void DecodeSample(int sample, std::span<float> out) const; // about what it was built from
 
     // The features of all samples, one row after the other, and which of them a search never returns. Without any that
@@ -94,6 +99,7 @@ private:
     };
     struct Wanted {
         FeatureView features, weights, lower, upper;
+        SampleRange without;
     };
     MotionSearchResult_t FindInLeaf(const Leaf& leaf, const Wanted& wanted) const;
     MotionSearchResult_t FindInOtherLeaves(const Wanted& wanted) const;

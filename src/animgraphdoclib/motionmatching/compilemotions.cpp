@@ -177,20 +177,28 @@ static bool HasAnimation(const CMotionNode* node, const CMotionGraphConfig& conf
     return hasShare;
 }
 
+// Hardly anything follows the end of a motion that doesn't loop.
+static bool IsAtEnd(const CMotionGraph& motion, const CMotionGraphConfig& config, int sample) {
+    constexpr int kEnd = 2;
+    return !motion.m_bLoop && config.m_nSampleCount > kEnd && sample >= config.m_nSampleCount - kEnd;
+}
+
 static std::vector<bool> FindBlockedSamples(const CMotionGraphGroup& group, const CAnimGraphDoc_MotionItemGroup& source,
                                             const CModel& model) {
     std::vector<bool> blocked;
     for (const CMotionGraphConfig& config : group.m_motionGraphConfigs) {
-        if (!HasAnimation(group.m_motionGraphs[config.m_nMotionIndex.m_nMotion]->m_pRootNode.Get(), config, model)) {
+        const CMotionGraph& motion = *group.m_motionGraphs[config.m_nMotionIndex.m_nMotion];
+        if (!HasAnimation(motion.m_pRootNode.Get(), config, model)) {
             blocked.insert(blocked.end(), config.m_nSampleCount, true);
             continue;
         }
         const auto& spans = source.m_motions[config.m_nMotionIndex.m_nMotion]->m_blockSpans;
         for (int i = 0; i < config.m_nSampleCount; ++i) {
             const float cycle = GetSampleCycle(config, i);
-            blocked.push_back(std::ranges::any_of(spans, [&](const CSmartPtr<CAnimGraphDoc_TagSpan>& span) {
+            const bool isInSpan = std::ranges::any_of(spans, [&](const CSmartPtr<CAnimGraphDoc_TagSpan>& span) {
                 return span && cycle >= span->m_fStartCycle && cycle <= span->m_fStartCycle + span->m_fDuration;
-            }));
+            });
+            blocked.push_back(isInSpan || IsAtEnd(motion, config, i));
         }
     }
     return blocked;

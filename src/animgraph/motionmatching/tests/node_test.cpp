@@ -187,6 +187,17 @@ TEST(MotionMatching, SwitchesOnlyToWhatIsBetterEnough) {
     }
 }
 
+TEST(MotionMatching, AMotionThatIsOverDoesntGoOnFromItsEnd) {
+    MatchingTest test;
+    test.AddGroup();
+    test.AddMotion(0, {}, false);
+    test.AddMotion(1.5f);
+    test.node.m_bSearchEveryTick = true;
+    CTestMetric::s_wanted = 1; // as the end of the first motion
+    for (int i = 0; i < 20; ++i) test.Update();
+    EXPECT_EQ(test.Playing(), 1);
+}
+
 TEST(MotionMatching, ALoopThatFitsIsNotChosenAnew) {
     MatchingTest test;
     test.AddGroup();

@@ -87,9 +87,9 @@ TEST_F(MotionTest, FeaturesAreNormalisedOverAllGroups) {
     groups[1].m_searchDB.DecodeSample(3, features);
     EXPECT_THAT(features, ElementsAre(1, 0, 0, 0));
 
-    int selectable = 0; // all but samples 2 to 5
+    int selectable = 0; // all but samples 2 to 5, and the last two
     for (int count : groups[0].m_searchDB.m_rootNode.m_selectableSamples) selectable += count;
-    EXPECT_EQ(selectable, 7);
+    EXPECT_EQ(selectable, 5);
     EXPECT_EQ(groups[0].m_searchDB.m_codeIndices.Count(), 11);
 }
 
