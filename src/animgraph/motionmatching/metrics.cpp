@@ -307,6 +307,7 @@ bool CFootCycleMetricEvaluator::ComputeQueryValue(const MotionMetricInput& input
 }
 
 bool CFootPositionMetricEvaluator::ComputeQueryValue(const MotionMetricInput& input, std::span<float> out) const {
+    if (!input.context.GetGraph().GetFootLockNode()) return false; // they are where the motion has them
     const CTransform toCharacter = InvertCTransform(input.context.GetSettings().m_startingLocalToWorld);
     for (int i = 0; i < m_footIndices.Count(); ++i) {
         Vector position;

@@ -219,7 +219,7 @@ TEST(Metric, WhatIsLeftOfAMotionHasBounds) {
     }
 }
 
-TEST(Metric, FeetThatNobodyPlacesAreAtTheStartOfTheirStep) {
+TEST(Metric, FeetThatNobodyPlacesAreWhereTheMotionHasThem) {
     MetricTest test;
     test.place = PositionAndYaw_t(100, 0, 0, 90).ToTransform();
     test.Update();
@@ -229,7 +229,8 @@ TEST(Metric, FeetThatNobodyPlacesAreAtTheStartOfTheirStep) {
     cycle.SetUp(1);
     position.SetUp(1);
     EXPECT_THAT(test.Query(cycle), Near({1, 0, 1, 0}));
-    EXPECT_THAT(test.Query(position), Near({0, 100, 0, 0, 0, 0})); // the world's origin
+    float places[6];
+    EXPECT_FALSE(position.ComputeQueryValue(test.Input(), places));
 }
 
 TEST(Metric, FeetAreWhereTheFootLockPlacesThem) {
