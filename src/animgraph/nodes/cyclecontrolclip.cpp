@@ -5,6 +5,8 @@
 #include "animgraph/poses/sampling.h"
 #include "modeldata/model.h"
 
+#include <cmath>
+
 CLASS(CycleClipInstanceData, void, .name = "CycleControlClipNode")
 REFLECTED_CLASS(CCycleControlClipUpdateNode, CLeafUpdateNode,
                 .bases = BASES(CCycleControlClipUpdateNode, CAnimUpdateNodeBase,
@@ -63,13 +65,19 @@ PositionAndYaw_t CCycleControlClipUpdateNode::GetMotionToCycleEnd(CAnimUpdateCon
     return sequence ? sequence->GetMovement(context.Get(m_data).m_flCycle, 1) : PositionAndYaw_t();
 }
 
+// At which the value plays the clip. One that jumps doesn't move anybody.
+static float GetPlaybackSpeed(const CycleStep& step, float duration, float elapsed) {
+    const float speed = elapsed > 0 ? step.GetLength() * duration / elapsed : 0;
+    constexpr float kFastest = 3; // that anybody plays a clip
+    return std::abs(speed) <= kFastest ? speed : 0;
+}
+
 CRootMotion CCycleControlClipUpdateNode::GetMovementInfo(CAnimUpdateContext& context) const {
     const ISequence* sequence = GetSequence(context);
     if (!sequence) return {};
     const CycleStep step = context.Get(m_data).GetStep();
-    const float elapsed = context.GetDeltaTime();
     return GetSequenceRootMotion(
-        *sequence, step, elapsed > 0 ? step.GetLength() * sequence->GetDuration() / elapsed : 0);
+        *sequence, step, GetPlaybackSpeed(step, sequence->GetDuration(), context.GetDeltaTime()));
 }
 
 void CCycleControlClipUpdateNode::GetFootMotion(CAnimUpdateContext& context, const PositionAndYaw_t& root,

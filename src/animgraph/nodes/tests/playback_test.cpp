@@ -40,6 +40,24 @@ TEST(CycleControlNodes, ShowTheCycleThatAValueGives) {
     }
 }
 
+TEST(CycleControlClipNode, AValueThatJumpsMovesNobody) {
+    struct Case {
+        float from, to, velocity;
+    } cases[] = {{0.3f, 0.35f, 5}, {0.3f, 0.3f, 0}, {0.3f, 0.9f, 0}, {0.8f, 0, 0}};
+    for (const Case& c : cases) {
+        NodeTest test;
+        test.AddSequence("clip", 0).motion = {10, 0, 0, 0};
+        auto& node = test.Add<CCycleControlClipUpdateNode>();
+        node.m_hSequence = 0;
+        node.m_paramIndex = test.AddParameter(new CFloatAnimParameter);
+        for (float value : {c.from, c.from, c.to}) {
+            test.SetParameter(node.m_paramIndex, value);
+            test.Update();
+        }
+        EXPECT_NEAR(node.GetMovementInfo(test.Context()).m_vVelocityMS.x, c.velocity, 1e-3f) << c.from << " " << c.to;
+    }
+}
+
 TEST(CycleControlClipNode, FiresEventsInBothDirections) {
     NodeTest test;
     CTestSequence& sequence = test.AddSequence("clip", 0);
