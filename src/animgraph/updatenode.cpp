@@ -146,6 +146,8 @@ template <class Blend>
 float CBinaryUpdateNode::BlendTiming(CAnimUpdateContext& context, float ofChild1, float ofChild2, Blend blend) const {
     const auto counts = [&](const CAnimUpdateNodeRef& child) { return child && child->GetDuration(context) > 0; };
     if (counts(m_pChild1) != counts(m_pChild2)) return counts(m_pChild1) ? ofChild1 : ofChild2;
+    if (counts(m_pChild1) && m_pChild1->IsFinished(context) != m_pChild2->IsFinished(context))
+        return m_pChild1->IsFinished(context) ? ofChild2 : ofChild1; // who stands at his end holds nobody back
     return blend(m_flTimingBlend, ofChild1, ofChild2);
 }
 
@@ -173,7 +175,7 @@ std::array<float, 2> CBinaryUpdateNode::GetSynchronousRates(CAnimUpdateContext& 
         const bool hasMoved = child.GetLastUpdateId(context) == context.GetUpdateId();
         if (!hasMoved && goesOn && scale > 0) places[i] += data.m_flRates[i] / scale * steps[i];
         places[i] -= std::floor(places[i]);
-        if (hasMoved && middle == -1) middle = places[i], advance = steps[i];
+        if (hasMoved && middle == -1 && !child.IsFinished(context)) middle = places[i], advance = steps[i];
     }
     if (middle == -1)
         middle =

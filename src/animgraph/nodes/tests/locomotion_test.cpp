@@ -106,6 +106,23 @@ TEST(Locomotion, NothingHurriesBesideSomeoneWhoStands) {
     }
 }
 
+TEST(Locomotion, AGestureThatIsOverHoldsNobodyBack) {
+    WalkTest test;
+    auto& gesture = test.AddLoop("wave", 0);
+    gesture.m_bLoop = false;
+    auto& add = test.Add<CAddUpdateNode>();
+    add.m_pChild1 = ChildOf(test.walk);
+    add.m_pChild2 = ChildOf(gesture);
+    add.m_timingBehavior = BinaryNodeTiming::SyncChildren;
+    add.m_flTimingBlend = 0.5f;
+    test.Go(0, 2);
+    for (int i = 0; i < 40; ++i) {
+        const float before = test.walk.GetCycle(test.Context());
+        test.Go(0, 0.05f);
+        EXPECT_NEAR(std::remainder(test.walk.GetCycle(test.Context()) - before, 1.0f), 0.05f, 0.001f);
+    }
+}
+
 // Of two animations that are kept together, another parent plays one.
 TEST(Locomotion, TheOtherAnimationKeepsStepWithOneThatHasMoved) {
     WalkTest test;
