@@ -22,8 +22,9 @@ CRootMotion CPathHelperUpdateNode::GetMovementInfo(CAnimUpdateContext& context) 
     }
 
     const Vector direction = DirectionToModel(context, movement->GetData(context).m_vMoveDir);
-    if (way != Vector() && direction != Vector()) {
-        const float turn = GetHeading(direction) - GetHeading(way);
+    const Vector before = way != Vector() ? way : motion.m_vVelocityMS; // who has just begun hasn't moved yet
+    if (before != Vector() && direction != Vector()) {
+        const float turn = GetHeading(direction) - GetHeading(before);
         if (std::abs(turn) > 0.001f) {
             way = VectorYawRotate(way, turn);
             motion.m_vVelocityMS = VectorYawRotate(motion.m_vVelocityMS, turn);

@@ -39,6 +39,7 @@ TEST(PathHelper, TheCharacterWalksToItsGoalAndNotPastIt) {
         {500, 3, 3},  // far away
         {4, 30, 4},   // stops there
         {50, 12, 12}, // fast enough
+        {500, 0, 0},  // has just begun
     };
     for (const Case& c : cases) {
         SCOPED_TRACE(c.goal);
