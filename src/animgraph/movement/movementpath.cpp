@@ -56,9 +56,21 @@ Vector MovementPath_t::GetPointOrTrail(int index) const {
     return IsEmpty() ? Vector() : m_ahead.First();
 }
 
+// Behind such a corner, the way leads back beside the piece to it. Who is still on that one hasn't passed the corner.
+static bool IsBeforeSharpCorner(const Vector& position, const Vector& start, const Vector& corner, const Vector& next) {
+    Vector direction = corner - start;
+    const float length = VectorNormalize(direction), along = DotProduct(position - start, direction);
+    if (DotProduct(next - corner, direction) >= 0 || along < 0 || along >= length) return false;
+    constexpr float kBeside = 10;
+    return (start + direction * along - position).Length() < kBeside;
+}
+
 int MovementPath_t::FindNextPoint(const Vector& position, bool flat) const {
     const Vector axes(1, 1, flat ? 0.0f : 1.0f);
     const Vector from = position * axes;
+    if (m_ahead.Count() > 1 && !m_trail.IsEmpty() &&
+        IsBeforeSharpCorner(from, m_trail.Last() * axes, m_ahead[0].position * axes, m_ahead[1].position * axes))
+        return 0;
     int next = 0;
     for (int i = 1; i < m_ahead.Count(); ++i) {
         const Vector start = m_ahead[i - 1].position * axes, end = m_ahead[i].position * axes;

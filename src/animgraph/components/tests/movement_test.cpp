@@ -80,6 +80,10 @@ TEST(MovementPath, FindsPlacesAlongTheWay) {
     EXPECT_EQ(path.FindNextPoint({0, 0, 0}), 0);
     EXPECT_EQ(path.FindNextPoint({9, 5, 0}), 1);
     EXPECT_EQ(path.FindNextPoint({10, 50, 0}), 2);
+    test.SetPath({{100, 0, 0}, {0, 20, 0}}); // a sharp corner
+    EXPECT_EQ(path.FindNextPoint({50, 0, 0}), 0);
+    EXPECT_EQ(path.FindNextPoint({50, 10, 0}), 1);
+    test.SetPath({{10, 0, 0}, {10, 10, 0}, {10, 20, 0}});
     struct Case {
         float distance;
         Vector place;
