@@ -106,8 +106,9 @@ void CMovementComponentUpdater::PreUpdate(CAnimUpdateContext& context) const {
     if (ShouldEvaluateLogic(context)) {
         if (const CAnimMotorUpdaterBase* motor = GetActiveMotor(context))
             motor->Update(context, data, GetPath(context));
-        context.Set(data.m_bHasPath, !GetPath(context).IsEmpty());
     }
+    if (ShouldEvaluateLogic(context) || m_bNetworkPath) // clients have the path, too
+        context.Set(data.m_bHasPath, !GetPath(context).IsEmpty());
     UpdateGoal(context);
     if (!m_bIsFacingSent || ShouldEvaluateLogic(context)) UpdateFacing(context);
     PublishMovement(context);

@@ -263,6 +263,27 @@ TEST(MovementComponent, ClientsFaceWhereTheServerSays) {
     EXPECT_NEAR(data.m_flGoalDistance, 150, 1e-3f);
 }
 
+TEST(MovementComponent, ClientsKnowHowFastTheServerWantsToWalk) {
+    Wire wire;
+    MovementTest test(new CPathAnimMotorUpdater);
+    test.params.m_pNetVarStore = &wire;
+    test.movement->m_bNetworkPath = true;
+    auto* speed = new CFloatAnimParameter;
+    speed->m_fMaxValue = 1000;
+    speed->m_bIsReferenced = speed->m_bNetworkingRequested = true;
+    speed->m_bGraphWritable = false;
+    test.movement->m_paramHandles[int(MovementParam::TargetMoveSpeed)] = test.AddParameter(speed);
+    test.SetPath({{150, 0, 0}});
+    test.Update();
+    AnimGraphInstanceCreateParams_t params = test.params;
+    params.m_bIsClient = true;
+    const CSmartPtr<CAnimationGraphInstance> client = test.binding.CreateInstance(params);
+    client->Update(test.place, test.time - 0.1f, test.time);
+    EXPECT_GT(test.Ask(AnimValueSource::TargetMoveSpeed), 0);
+    EXPECT_EQ(client->GetContext().GetFloatValue(AnimValueSource::TargetMoveSpeed),
+              test.Ask(AnimValueSource::TargetMoveSpeed));
+}
+
 // --- Nodes on the path ----------------------------------------------------------------------------------
 
 TEST(FollowPathNode, BendsMotionAndStepsOntoThePath) {
