@@ -49,8 +49,25 @@ void PhysicsCloth::GetBounds(Vector* mins, Vector* maxs) const {
 
 // --- Steps ----------------------------------------------------------------------------------------------
 
+// It would swing a little to and fro forever.
+bool PhysicsCloth::IsAtRest(float seconds) {
+    constexpr float kFar = 0.5f, kCreep = 0.1f, kPatience = 2;
+    std::vector<Vector> now;
+    for (size_t i = 0; i < m_Positions.size(); ++i)
+        now.push_back(i < m_Model.m_nStaticNodes ? m_Animated[i].position : m_Positions[i].XYZ());
+    const bool rests = m_flStill > kPatience; // until what holds it moves
+    const float far = rests ? kFar / 10 : kFar + kCreep * m_flStill;
+    if (!std::ranges::equal(now, m_Still, [&](const Vector& a, const Vector& b) { return (a - b).Length() < far; })) {
+        m_Still = now;
+        m_flStill = 0;
+    }
+    m_flStill += seconds;
+    if (!rests && m_flStill > kPatience) m_Still = now;
+    return m_flStill > kPatience;
+}
+
 void PhysicsCloth::Step(float seconds, const Vector& gravity) {
-    if (m_bPaused) return;
+    if (m_bPaused || IsAtRest(seconds)) return;
     constexpr int kRounds = 12;
     constexpr float kDrag = 1.5f, kLeastMove = 0.003f; // what moves less is at rest
     if (std::exchange(m_bPlaced, false)) m_Before = m_Positions;
@@ -120,23 +137,30 @@ template <class Callback> struct SolidHit final : Callback {
     }
 };
 
-// What is left of the way goes along the surface.
+// What is left of the way goes along the surface, to the next one.
 Vector PhysicsCloth::StopAtSolids(const Vector& from, const Vector& to, float radius) const {
+    constexpr int kSurfaces = 3;
     btSphereShape ball(std::max(radius, 0.25f) * kMetersPerUnit);
-    const btVector3 start = ToBullet(from), end = ToBullet(to);
-    const auto stop = [&](float fraction, const btVector3& normal, float distance) {
-        const btVector3 rest = (end - start) * (1 - fraction);
-        const btVector3 stopped = start.lerp(end, fraction) + normal * distance;
-        return FromBullet(stopped + rest - normal * rest.dot(normal));
-    };
-    constexpr float kGap = 0.0005f;
-    SolidHit<btCollisionWorld::ClosestConvexResultCallback> hit(start, end);
-    m_World.convexSweepTest(
-        &ball, btTransform(btQuaternion::getIdentity(), start), btTransform(btQuaternion::getIdentity(), end), hit);
-    if (hit.hasHit()) return stop(hit.m_closestHitFraction, hit.m_hitNormalWorld, kGap);
-    // Balls slip through exactly where two triangles meet. Lines don't.
-    SolidHit<btCollisionWorld::ClosestRayResultCallback> middle(start, end);
-    m_World.rayTest(start, end, middle);
-    if (!middle.hasHit()) return to;
-    return stop(middle.m_closestHitFraction, middle.m_hitNormalWorld, ball.getRadius() + kGap);
+    btVector3 start = ToBullet(from), end = ToBullet(to);
+    for (int i = 0; i < kSurfaces; ++i) {
+        const auto stop = [&](float fraction, const btVector3& normal, float distance) {
+            const btVector3 rest = (end - start) * (1 - fraction);
+            start = start.lerp(end, fraction) + normal * distance;
+            end = start + rest - normal * rest.dot(normal);
+        };
+        constexpr float kGap = 0.0005f;
+        SolidHit<btCollisionWorld::ClosestConvexResultCallback> hit(start, end);
+        m_World.convexSweepTest(
+            &ball, btTransform(btQuaternion::getIdentity(), start), btTransform(btQuaternion::getIdentity(), end), hit);
+        if (hit.hasHit()) {
+            stop(hit.m_closestHitFraction, hit.m_hitNormalWorld, kGap);
+            continue;
+        }
+        // Balls slip through exactly where two triangles meet. Lines don't.
+        SolidHit<btCollisionWorld::ClosestRayResultCallback> middle(start, end);
+        m_World.rayTest(start, end, middle);
+        if (!middle.hasHit()) return FromBullet(end);
+        stop(middle.m_closestHitFraction, middle.m_hitNormalWorld, ball.getRadius() + kGap);
+    }
+    return FromBullet(start);
 }

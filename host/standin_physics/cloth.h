@@ -22,9 +22,11 @@ public:
     std::span<const CTransform> UpdateControlTransforms() override;
     void GetBounds(Vector* mins, Vector* maxs) const override;
 
+    void Wake() { m_flStill = 0; } // for something else to lie on
     void Step(float seconds, const Vector& gravity);
 
 private:
+    bool IsAtRest(float seconds);
     bool IsCaught() const;
     void BeginBesideHolder();
     Vector StopAtSolids(const Vector& from, const Vector& to, float radius) const;
@@ -34,6 +36,8 @@ private:
     std::vector<Vector4D> m_Positions, m_Before; // of the nodes, now and a step ago
     std::vector<CTransform> m_Animated;          // where the model has the nodes
     std::vector<CTransform> m_Controls;
+    std::vector<Vector> m_Still;              // positions from which no node has gone away,
+    float m_flStill = 0;                      // for so many seconds
     float m_flScale = 1, m_flCaught = 0;      // for so many seconds
     bool m_bPaused = true, m_bPlaced = false; // by somebody else: then they rest
 };

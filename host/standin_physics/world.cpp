@@ -234,6 +234,7 @@ private:
         for (const auto& joint : m_Joints) joint->Make();
         for (int i = 0; i < m_World.getNumCollisionObjects(); ++i) // what lay on something that is gone falls
             GetBody(m_World.getCollisionObjectArray()[i])->Wake();
+        for (const auto& cloth : m_Cloths) cloth->Wake();
     }
 
     btDefaultCollisionConfiguration m_Configuration;

@@ -534,10 +534,13 @@ TEST_F(SimulationTest, CapesFallWithTheirModelWhichKeepsItsPose) {
     EXPECT_EQ(before[1], Vector(0, 8, 9));
     simulation = CMapPhysicsSimulation::Create(m_Map);
     simulation->Start();
-    Run(4);
+    Run(10);
+    const std::vector<Vector> fallen = getBones(*hero);
+    Run(1);
+    EXPECT_EQ(getBones(*hero), fallen) << "it is at rest";
     simulation->Stop();
     EXPECT_LT((hero->GetOrigin() - Vector(500, 0, 8)).Length(), 1);
-    const std::vector<Vector> fallen = getBones(*hero);
+    for (const Vector& bone : fallen) EXPECT_GT(hero->GetTransformMatrix().TransformVector(bone).z, 0);
     EXPECT_LT((fallen[1] - before[1]).Length(), 0.1f);
     EXPECT_LT((fallen[2] - Vector(-10, 0, 8)).Length(), 10) << "it hangs on the collar";
     EXPECT_LT((fallen[3] - fallen[2]).Length(), 22);
