@@ -335,7 +335,8 @@ TEST(Workspaces, WindowsCloseWithTheConnection) {
         OpenAllWindows(assets);
         EXPECT_EQ(std::ranges::count_if(QApplication::topLevelWidgets(), &QWidget::isVisible), windows);
         for (const QWidget* window : QApplication::topLevelWidgets())
-            EXPECT_LT(window->palette().color(QPalette::Base).lightness(), 128) << "our texts are light";
+            if (window->isVisible()) // menus aren't
+                EXPECT_LT(window->palette().color(QPalette::Base).lightness(), 128) << "our texts are light";
         for (int i = 0; i < 20; ++i) QApplication::processEvents();
         System().Shutdown();
         System().Disconnect();
