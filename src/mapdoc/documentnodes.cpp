@@ -2,6 +2,7 @@
 
 #include "mapdoc/dirtyplaces.h"
 #include "mapdoc/instances/editscopes.h"
+#include "morv0/logging.h"
 
 static void FireObjectEvent(const CMapDoc& document, const ToolEventID& event, CMapNode* node) {
     if (document.IsLoading()) return;
@@ -46,6 +47,7 @@ CMapNode* CMapDoc::CreateNodeOfType(const char* type, const char* name, CMapNode
     if (!world) return nullptr;
     const DmElementHandle_t handle = g_pDataModel->CreateElement(type, name, world->GetFileId());
     auto* node = g_pDataModel->GetElement<CMapNode>(handle);
+    if (!node) Warning("There is no type of map nodes '%s'. All of them stand in mapdoc/maptypes.inc\n", type);
     if (node && AddNode(node, parent)) return node;
     g_pDataModel->DestroyElement(handle);
     return nullptr;
