@@ -6,6 +6,7 @@
 #include "animgraphdoclib/motion/motionnodebuilder.h"
 #include "animgraphdoclib/parametermanager.h"
 #include "animgraphdoclib/subgraphnode.h"
+#include "morv0/logging.h"
 
 #include <algorithm>
 
@@ -66,7 +67,12 @@ CAnimGraphDoc_Node* CAnimGraphDoc_NodeManager::TakeNode(CAnimGraphDoc_Node* node
 }
 
 CAnimGraphDoc_Node* CAnimGraphDoc_NodeManager::CreateNode(const char* className) {
-    return AddNode(g_AnimGraphDocNodeFactory.Create(className));
+    CAnimGraphDoc_Node* node = g_AnimGraphDocNodeFactory.Create(className);
+    if (!node)
+        Warning("There is no type of graph nodes '%s'. All of them stand in animgraphdoclib/classes.inc and "
+                "nodeclasses.inc\n",
+                className);
+    return AddNode(node);
 }
 
 CAnimGraphDoc_Node* CAnimGraphDoc_NodeManager::AddNodeCopy(const CAnimGraphDoc_Node& source) {
