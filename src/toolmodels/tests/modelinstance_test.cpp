@@ -162,34 +162,6 @@ public:
     }
 };
 
-// A graph that takes a second to show what its parameter says, except where it begins.
-class SlowGraph final : public IAnimationHelper {
-public:
-    explicit SlowGraph(std::unique_ptr<IAnimationHelper> sequences) : m_pSequences(std::move(sequences)) {}
-    void SetModel(const CResourceHandle& model) override { m_pSequences->SetModel(model); }
-    void PlaySequence(int32_t sequence) override { m_pSequences->PlaySequence(sequence); }
-    bool SetAnimGraph(const CResourceHandle& graph) override {
-        m_bHasBegun = false;
-        return m_bHasGraph = bool(graph), true;
-    }
-    bool HasAnimGraph() const override { return m_bHasGraph; }
-    bool SetAnimGraphParameter(const char*, const char* value) override { return m_nWanted = K_atoi(value), true; }
-    std::vector<std::string> GetAnimGraphParameterValues(const char*) const override { return {}; }
-    matrix3x4_t Update(float seconds, int32_t lod) override {
-        if (!std::exchange(m_bHasBegun, true) || seconds >= 1) m_nShown = m_nWanted;
-        return m_pSequences->Update(seconds, lod);
-    }
-    ModelPoseOutput_t GetAnimationOutput() const override { return m_pSequences->GetAnimationOutput(); }
-    MaterialAttributes GetMaterialAttributes() const override {
-        return {{CUtlStringToken("mood"), Vector4D(float(m_nShown), 0, 0, 0)}};
-    }
-
-private:
-    const std::unique_ptr<IAnimationHelper> m_pSequences;
-    bool m_bHasGraph = false, m_bHasBegun = false;
-    int m_nWanted = 0, m_nShown = 0;
-};
-
 class ModelInstanceTest : public ModelDocTest {
 protected:
     ModelInstanceTest() {
@@ -491,24 +463,44 @@ TEST_F(ModelInstanceTest, AnAttachedModelAppearsWhenItsFileIsWritten) {
 }
 
 TEST_F(ModelInstanceTest, WhatAGraphIsToldIsSeenAtOnceWhereNoTimePasses) {
-    struct SlowAnimation final : IAnimationSystemUtils {
-        IAnimationSystemUtils* const host = std::exchange(g_pAnimationSystemUtils, this);
-        ~SlowAnimation() { g_pAnimationSystemUtils = host; }
-        std::unique_ptr<IAnimationHelper> CreateAnimationHelper(const CResourceHandle& model) override {
-            return std::make_unique<SlowGraph>(host->CreateAnimationHelper(model));
-        }
-    } slowAnimation;
-    workspace.Write("content/village/graphs/crate.kanmgrph", "{}");
-    CTestModel crate("models/crate.kmdl");
-    EXPECT_TRUE(crate.SetAnimGraph("graphs/crate.kanmgrph"));
-    const auto mood = [&] { return crate.GetRenderAttributes()->Find<Vector4D>(CUtlStringToken("mood"))->x; };
-    crate.SetAnimGraphParameter("mood", "3");
-    EXPECT_EQ(mood(), 3);
-    crate.Update(0.5f);
-    crate.SetAnimGraphParameter("mood", "4");
-    EXPECT_EQ(mood(), 3) << "it blends";
-    crate.Update(1);
-    EXPECT_EQ(mood(), 4);
+    workspace.Write("content/village/models/up.smd", ReplaceText(kBones, "1 0 0 5", "1 0 0 30") + "end\n");
+    workspace.Write("content/village/models/guard.kmdl",
+                    ModelText(MeshNode("body") + R"({ _class = "AnimationList" children = [
+                        { _class = "AnimFile" name = "calm" source_filename = "models/square.smd" },
+                        { _class = "AnimFile" name = "happy" source_filename = "models/up.smd" } ] })"));
+    const std::unique_ptr<CAnimGraphDoc_Graph> graph = CreateAnimGraphDoc();
+    graph->m_modelName = "models/guard.kmdl";
+    auto* mood = static_cast<CEnumAnimParameter*>(graph->GetParameterManager().AddParameter("CEnumAnimParameter"));
+    mood->m_name = "mood";
+    mood->m_enumOptions = {"calm", "happy"};
+    AnimParamID moodID = mood->GetID();
+    CAnimGraphDoc_Node* selector = graph->m_nodeManager.CreateNode("CAnimGraphDoc_SelectorNode");
+    ASSERT_TRUE(selector);
+    selector->GetTypeInfo()
+        .FindField("enumParamID")
+        ->Set(Reflection::CValueRef::To(static_cast<Reflection::Object&>(*selector)),
+              Reflection::CValueRef::To(moodID));
+    for (int i = 0; i < 2; ++i) {
+        auto* sequence = graph->m_nodeManager.CreateNode<CAnimGraphDoc_SequenceNode>();
+        sequence->m_sequenceName = mood->m_enumOptions[i];
+        selector->SetInputConnection(i, {sequence->m_nNodeID, sequence->GetOutputID(0)});
+    }
+    auto* root = graph->m_nodeManager.CreateNode<CAnimGraphDoc_RootNode>();
+    root->m_inputConnection = {selector->m_nNodeID, selector->GetOutputID(0)};
+    graph->RefreshLocalParametersAndTags();
+    CUtlString error;
+    ASSERT_TRUE(SaveAnimGraphFile(graph.get(), "c:/content/village/graphs/guard.kanmgrph", &error)) << error;
+
+    CTestModel guard("models/guard.kmdl");
+    EXPECT_TRUE(guard.SetAnimGraph("graphs/guard.kanmgrph"));
+    const auto getHeight = [&] { return guard.GetAttachmentTransform({}, "arm")->position.z; };
+    EXPECT_NEAR(getHeight(), 5, 0.1f);
+    guard.SetAnimGraphParameter("mood", "happy");
+    EXPECT_NEAR(getHeight(), 30, 0.1f);
+    guard.SetAnimGraphParameter("mood", "");
+    guard.Update(0.01f);
+    guard.SetAnimGraphParameter("mood", "happy");
+    EXPECT_LT(getHeight(), 10) << "it blends";
 }
 
 TEST_F(ModelInstanceTest, PlaysGraphsThatWereMadeForItsModel) {
