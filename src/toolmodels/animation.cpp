@@ -9,6 +9,7 @@
 #include "schemalib/serialize.h"
 #include "toolmodels/cloth.h"
 #include "toolmodels/drawnmodel.h"
+#include "toolmodels/instancemanager.h"
 #include "toolmodels/modelinstance.h"
 #include "toolmodels/previews/configmodel.h"
 
@@ -70,7 +71,10 @@ constexpr float kShortestStep = 0.0001f;
 CResourceHandle CBaseToolsModelInstance::FindAnimGraph(const char* name) const {
     if (!m_pAnimation || !g_pResourceSystem) return {};
     if (!*name) name = GetModelData()->m_sAnimGraph.Get();
-    return *name ? g_pResourceSystem->FindOrLoadResource(name, "ModelInstance") : nullptr;
+    if (!*name) return {};
+    const CResourceHandle graph = g_pResourceSystem->FindOrLoadResource(name, "ModelInstance");
+    if (!graph) CModelInstanceManager::NoteMissing(name);
+    return graph;
 }
 
 bool CBaseToolsModelInstance::PlaysAnimGraph(const char* name) const {

@@ -7,6 +7,7 @@
 #include "toolmodels/modelinstance.h"
 #include "toolmodels/previews/configmodel.h"
 
+#include <set>
 #include <unordered_set>
 
 namespace {
@@ -18,6 +19,7 @@ struct FileListener final : IToolsResourceListener, IAssetFileListener {
     void ListenToHost();
     void LeaveHost();
     std::unordered_set<CBaseToolsModelInstance*> instances;
+    std::set<std::string, NoCaseLess> missing; // files that instances wait for
 
 private:
     IAssetSystem* m_pAssets = nullptr;
@@ -58,6 +60,8 @@ void CModelInstanceManager::Reload(ResourceBinding_t* model) {
     });
 }
 
+void CModelInstanceManager::NoteMissing(const char* name) { s_Models.missing.insert(name); }
+
 void CModelInstanceManager::ShowAttachedModel(const char* name) {
     ForEachInstance([name](CBaseToolsModelInstance& instance) {
         if (std::ranges::any_of(instance.m_Children, [name](const auto& child) {
@@ -87,9 +91,10 @@ void FileListener::OnAssetFilesChanged(const CUtlVector<AssetFileChange_t>& chan
     constexpr int kWritten = 1;
     for (const AssetFileChange_t& change : changes) {
         const char* name = change.asset->GetName();
-        if (change.kind != kWritten || (g_pResourceSystem && g_pResourceSystem->FindResource(name))) continue;
-        const std::string type = GetFileExtension(name);
-        if (type == "kmdl") CModelInstanceManager::ShowAttachedModel(name);
-        if (type == "kanmgrph") CModelInstanceManager::ReloadAnimGraph(name);
+        if (change.kind != kWritten || !missing.erase(name)) continue;
+        if (TextView(GetFileExtension(name)) == "kmdl")
+            CModelInstanceManager::ShowAttachedModel(name);
+        else
+            CModelInstanceManager::ReloadAnimGraph(name);
     }
 }

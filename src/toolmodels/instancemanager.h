@@ -10,6 +10,8 @@ public:
     static void Add(CBaseToolsModelInstance& instance);
     static void Remove(CBaseToolsModelInstance& instance);
     static void Reload(ResourceBinding_t* model);
-    static void ShowAttachedModel(const char* name); // which others have missed
     static void ReloadAnimGraph(const char* name);
+    // An attached model or a graph that has no file yet. It is shown or played when that is written.
+    static void NoteMissing(const char* name);
+    static void ShowAttachedModel(const char* name);
 };

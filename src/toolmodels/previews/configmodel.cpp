@@ -1,6 +1,7 @@
 #include "toolmodels/previews/configmodel.h"
 
 #include "iface/globals.h"
+#include "toolmodels/instancemanager.h"
 
 using enum ModelConfigAttachmentType_t;
 
@@ -15,10 +16,13 @@ CToolModelInstance_ConfigNode::CToolModelInstance_ConfigNode(CBaseToolsModelInst
     Init(MODELINSTANCE_CASTS_SHADOWS | MODELINSTANCE_OF_GAME | MODELINSTANCE_NO_PREVIEWS |
          (parent.HasFlags(MODELINSTANCE_SHOWS_COLLISION) ? uint32_t(MODELINSTANCE_SHOWS_COLLISION) : 0));
     ModelHandle model = attached.m_pElement->m_hModel;
-    if (model && !model.Get()->data && g_pResourceSystem) // without a file, the name waits for it
+    if (model && !model.Get()->data && g_pResourceSystem) {
         if (ResourceBinding_t* loaded =
                 g_pResourceSystem->FindOrLoadResource(model.GetName(), "CToolModelInstance_ConfigNode"))
             model = loaded;
+        else
+            CModelInstanceManager::NoteMissing(model.GetName());
+    }
     SetModel(model);
 
     const ModelConfigTargetState_t& changes = attached.m_State;
