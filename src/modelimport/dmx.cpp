@@ -53,10 +53,10 @@ std::vector<std::string> GetStreamNames(const std::string& name, int set = 0) {
     return names;
 }
 
-template <class T> std::span<const T> FindStream(const CDmxElement& vertices, const std::string& name) {
+const CDmxAttribute* FindStream(const CDmxElement& vertices, const std::string& name) { // or null
     for (const std::string& key : GetStreamNames(name))
-        if (const CDmxAttribute* attribute = vertices.FindAttribute(key)) return attribute->GetValues<T>();
-    return {};
+        if (const CDmxAttribute* attribute = vertices.FindAttribute(key)) return attribute;
+    return nullptr;
 }
 
 // The values of one kind that the corners have, as the file stores them: each value once, and an index for each corner.
@@ -90,8 +90,8 @@ const CDmxElement* FindBindState(const CDmxElement& mesh) {
 }
 
 bool IsSkinned(const CDmxElement& vertices) {
-    return GetValue<int32_t>(&vertices, "jointCount", 0) > 0 && !FindStream<float>(vertices, "blendweights").empty() &&
-           !FindStream<int32_t>(vertices, "blendindices").empty();
+    return GetValue<int32_t>(&vertices, "jointCount", 0) > 0 && FindStream(vertices, "blendweights") &&
+           FindStream(vertices, "blendindices");
 }
 
 class DmxReader {
@@ -273,8 +273,8 @@ private:
     // Each position has as many joints and weights as the file says.
     void ReadWeights(const CDmxElement& vertices, SceneMesh& mesh) const {
         const size_t count = GetValue<int32_t>(&vertices, "jointCount", 0);
-        const std::span<const float> weights = FindStream<float>(vertices, "blendweights");
-        const std::span<const int32_t> joints = FindStream<int32_t>(vertices, "blendindices");
+        const std::span<const float> weights = FindStream(vertices, "blendweights")->GetValues<float>();
+        const std::span<const int32_t> joints = FindStream(vertices, "blendindices")->GetValues<int32_t>();
         mesh.weights.resize(mesh.positions.size());
         for (size_t i = 0; i < std::min({weights.size(), joints.size(), mesh.positions.size() * count}); ++i) {
             const bool isKnown = joints[i] >= 0 && joints[i] < int(m_Joints.size());
