@@ -7,6 +7,7 @@
 #include "datamodel/light/dmx.h"
 #include "mapdoc/editoroptions.h"
 #include "mapdoc/gamedata/scriptkeys.h"
+#include "mapdoc/resources.h"
 
 #include <algorithm>
 
@@ -52,11 +53,7 @@ public:
         const auto isSame = [&](std::string_view key) { return K_stricmp_fast(key, attribute) == 0; };
         if (m_pScriptKeys && std::ranges::any_of(*m_pScriptKeys, isSame)) return VisitScripts(text);
 
-        // Before a name may stand "ref://", and behind it the "_c" of compiled files or a colon and a part of the file.
-        constexpr std::string_view kPrefix = "ref://", kCompiled = "_c";
-        const size_t begin = StartsWithNoCase(text, kPrefix) ? kPrefix.size() : 0;
-        size_t end = std::min(text.find(':', begin + 2), text.size()); // behind that of a drive
-        if (text.substr(begin, end - begin).ends_with(kCompiled)) end -= kCompiled.size();
+        const auto [begin, end] = FindNameInText(text);
         if (!IsFile(m_Visit.m_Handler, attribute, text.substr(begin, end - begin))) return std::nullopt;
         std::optional<CUtlString> newText = m_Visit(text.substr(0, end));
         if (newText) *newText += text.substr(end);

@@ -35,13 +35,25 @@ bool ProcessResourceText(IMapResourceReplacementTable& table, MapResourceUse_t u
     return true;
 }
 
+NameInText_t FindNameInText(std::string_view text) {
+    constexpr std::string_view kPrefix = "ref://", kCompiled = "_c";
+    const size_t begin = StartsWithNoCase(text, kPrefix) ? kPrefix.size() : 0;
+    size_t end = std::min(text.find(':', begin + 2), text.size()); // behind that of a drive
+    if (text.substr(begin, end - begin).ends_with(kCompiled)) end -= kCompiled.size();
+    return {begin, end};
+}
+
 bool ProcessTextOfAnyKind(IMapResourceReplacementTable& table, MapResourceUse_t use, CUtlString& text) {
-    const std::string_view view = text; // maps have a million of them: few have a dot, and most of these are numbers
-    const size_t dot = view.rfind('.');
-    if (dot == view.npos || dot + 1 == view.size()) return false;
-    const char first = LowerChar(view[dot + 1]);
-    if (first < 'a' || first > 'z' || K_IsAbsolutePath(text) || view[0] == '/') return false;
-    return ProcessResourceText(table, first == 'k' ? use : MAPRESOURCE_NOT_NEEDED, text); // kmdl, kmat and so on
+    if (text.find('.') == text.npos) return false; // maps have a million of these
+    const auto [begin, end] = FindNameInText(text);
+    CUtlString name = text.substr(begin, end - begin);
+    const std::string extension = GetFileExtension(name);
+    const char first = extension.empty() ? '0' : LowerChar(extension[0]); // most texts with a dot are numbers
+    if (first < 'a' || first > 'z' || K_IsAbsolutePath(name) || name[0] == '/') return false;
+    // kmdl, kmat and so on
+    if (!ProcessResourceText(table, first == 'k' ? use : MAPRESOURCE_NOT_NEEDED, name)) return false;
+    text = text.substr(0, begin) + name + text.substr(end);
+    return true;
 }
 
 void ListShownResources(IMapResourceReplacementTable& table, CMapNode& shown) {

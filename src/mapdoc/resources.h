@@ -64,5 +64,11 @@ bool ProcessResourceText(IMapResourceReplacementTable& table, MapResourceUse_t u
 // The same for a text that may say anything. Pictures, sounds and whatever else is no resource must follow their files,
 // too, but the map doesn't need them.
 bool ProcessTextOfAnyKind(IMapResourceReplacementTable& table, MapResourceUse_t use, CUtlString& text);
+// Where the name of a file stands in a text: behind "ref://", and before the "_c" of compiled files, or a colon and a
+// part of the file.
+struct NameInText_t {
+    size_t begin, end;
+};
+NameInText_t FindNameInText(std::string_view text);
 // For nodes that show parts of another map: lists what these use, and all below them, but changes nothing there.
 void ListShownResources(IMapResourceReplacementTable& table, CMapNode& shown);

@@ -213,7 +213,7 @@ TEST(Maps, UseFilesBeforeTheyAreSaved) {
         auto* wave = map.CreateNode<CMapGameDataNode>("wave");
         wave->SetGameClassName(gameClass);
         wave->SetKeyValue(key, file);
-        CDmeConnectionData* connection = wave->AddConnection({.overrideParam = file});
+        CDmeConnectionData* connection = wave->AddConnection({.overrideParam = std::string("ref://") + file + ":foam"});
         GetAssetsCache().UpdateCacheWithUI(nullptr);
         const auto& users = GetAssetsCache().GetOpenReferrers(file);
         ASSERT_EQ(users.size(), 1);
@@ -225,7 +225,7 @@ TEST(Maps, UseFilesBeforeTheyAreSaved) {
         RememberMovedResource(file, moved);
         LetOpenMapsFollowMovedResources();
         EXPECT_EQ(wave->GetKeyValue(key), moved);
-        EXPECT_EQ(connection->m_OverrideParam.Get().String(), moved);
+        EXPECT_EQ(connection->m_OverrideParam.Get().String(), "ref://" + moved + ":foam");
     }
     ForgetMovedResources();
     ForgetAssetsCache();
