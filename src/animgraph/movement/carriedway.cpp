@@ -11,8 +11,7 @@ static PositionAndYaw_t GetRootBeforeMovement(CAnimUpdateContext& context, const
     const PositionAndYaw_t root = TransformToPositionYaw(settings.m_startingLocalToWorld);
     if (!node || !settings.m_bIsClient || settings.m_bIsPredicted) return root;
     const PositionAndYaw_t movement = node->GetCachedMovementInfo(context).m_deltaTransform; // the server was first
-    return ConcatPositionYaw(root,
-                             PositionAndYaw_t(movement.Position() * context.GetScale(), movement.yaw).Inverse());
+    return ConcatPositionYaw(root, PositionAndYaw_t(movement.Position() * context.GetScale(), movement.yaw).Inverse());
 }
 
 CarriedWay_t GetCarriedWay(CAnimUpdateContext& context, const CAnimUpdateNodeBase* node, const PositionAndYaw_t& root) {

@@ -14,5 +14,6 @@ struct CarriedWay_t {
     Vector CarryDirection(const Vector& direction) const;
 };
 
-// Since the last update, which ended with the character at `root` (GetRootAfterMovement). The node's movement is its own.
+// Since the last update, which ended with the character at `root` (GetRootAfterMovement). The node's movement is its
+// own.
 CarriedWay_t GetCarriedWay(CAnimUpdateContext& context, const CAnimUpdateNodeBase* node, const PositionAndYaw_t& root);

@@ -438,7 +438,7 @@ TEST(MotionMatching, ClientsFollowABlendWhoseSpeedChanges) {
 
 namespace {
 
-// A state that stands still, and one that searches. The script's answer leads to one of them.
+// A state with a clip, and one that searches. The script's answer leads to one of them.
 struct StateTest : MatchingTest {
     StateTest() {
         auto* state = new CFloatAnimParameter;
@@ -447,8 +447,11 @@ struct StateTest : MatchingTest {
         parameter = AddParameter(state);
         AddGroup();
     }
-    void Begin(bool resets = true) {
-        for (auto& transition : AddStateMachine({&AddClip(0), &node}, "state", 0.4f).m_transitionData)
+    void Begin(float speed, bool resets = true) { // of the clip
+        AddSequence("clip", 0, 1, true).motion = {speed, 0, 0, 0};
+        CSequenceUpdateNode& clip = AddLoop(model.m_Sequences.Count() - 1);
+        clip.m_duration = 1;
+        for (auto& transition : AddStateMachine({&clip, &node}, "state", 0.4f).m_transitionData)
             transition.m_bReset = resets;
     }
     void Enter(int state) {
@@ -462,20 +465,22 @@ struct StateTest : MatchingTest {
 } // namespace
 
 TEST(MotionMatching, ACharacterSpeedsUpWhileItsStateBegins) {
-    StateTest test;
-    test.AddMotion(0, {100, 0, 0, 0});
-    test.Begin();
-    test.Update();
-    test.Enter(1);
-    float before = 0;
-    for (int i = 0; i < 12; ++i) {
-        test.Update(0.05f);
-        test.GetInstance().UpdateRootMotion();
-        const float speed = test.GetInstance().GetRootMotionDelta().x / 0.05f;
-        EXPECT_LT(speed - before, 26) << "after " << i << " updates";
-        before = speed;
+    for (const float speedOfClip : {0.0f, 40.0f}) {
+        StateTest test;
+        test.AddMotion(0, {100, 0, 0, 0});
+        test.Begin(speedOfClip);
+        test.Update();
+        test.Enter(1);
+        float before = speedOfClip;
+        for (int i = 0; i < 12; ++i) {
+            test.Update(0.05f);
+            test.GetInstance().UpdateRootMotion();
+            const float speed = test.GetInstance().GetRootMotionDelta().x / 0.05f;
+            EXPECT_NEAR(speed - before, 13, 13.5f) << speedOfClip << " after " << i << " updates";
+            before = speed;
+        }
+        EXPECT_NEAR(before, 100, 0.1f);
     }
-    EXPECT_NEAR(before, 100, 0.1f);
 }
 
 TEST(MotionMatching, NobodyBlendsOutOfWhatPlayedLongAgo) {
@@ -486,7 +491,7 @@ TEST(MotionMatching, NobodyBlendsOutOfWhatPlayedLongAgo) {
         test.AddMotion(0);
         test.AddMotion(10);
         test.node.m_bSearchEveryTick = true;
-        test.Begin(resets);
+        test.Begin(0, resets);
         test.Update();
         AnimGraphInstanceCreateParams_t params = test.params;
         params.m_bIsClient = true;
