@@ -7,6 +7,9 @@
 #include <BulletCollision/CollisionShapes/btConvexPolyhedron.h>
 #include <BulletCollision/CollisionShapes/btSphereShape.h>
 #include <BulletCollision/CollisionShapes/btTriangleShape.h>
+#include <BulletCollision/NarrowPhaseCollision/btGjkEpaPenetrationDepthSolver.h>
+#include <BulletCollision/NarrowPhaseCollision/btGjkPairDetector.h>
+#include <BulletCollision/NarrowPhaseCollision/btPointCollector.h>
 #include <BulletCollision/NarrowPhaseCollision/btPolyhedralContactClipping.h>
 
 namespace {
@@ -57,8 +60,11 @@ btConvexPolyhedron MakePolyhedron(const btTriangleShape& triangle) {
         made.m_vertices.push_back(triangle.m_vertices1[i]);
         made.m_uniqueEdges.push_back(triangle.m_vertices1[(i + 1) % 3] - triangle.m_vertices1[i]);
     }
-    btFace& face = made.m_faces.expand();
-    for (int axis = 0; axis < 3; ++axis) face.m_plane[axis] = normal[axis];
+    for (const btVector3& outward : {normal, -normal}) {
+        btFace& face = made.m_faces.expand();
+        for (int axis = 0; axis < 3; ++axis) face.m_plane[axis] = outward[axis];
+        face.m_plane[3] = -outward.dot(triangle.m_vertices1[0]);
+    }
     return made;
 }
 
@@ -72,24 +78,25 @@ public:
     Separation(const btConvexPolyhedron& a, const btConvexPolyhedron& b, const btTransform& fromBToA, btScalar reach)
         : m_A(a), m_B(b), m_FromBToA(fromBToA), m_Reach(reach) {}
 
+    // How many corners have to be looked at for that.
+    static int GetWork(const btConvexPolyhedron& a, const btConvexPolyhedron& b) {
+        return a.m_faces.size() * b.m_vertices.size() + b.m_faces.size() * a.m_vertices.size();
+    }
+
     // In the space of the first one, and towards it. Zero when they are further apart than the reach.
     btVector3 Find() {
-        constexpr int kMostEdges = 400; // to compare more takes too long, and such hulls have sides for all directions
-        for (const btFace& face : GetAll(m_B.m_faces))
-            if (!Try(m_FromBToA.getBasis() * GetNormal(face))) return {0, 0, 0};
-        m_Advantage = m_Reach / 4; // else it would change to and fro, and find the borders between triangles
-        for (const btFace& face : GetAll(m_A.m_faces))
-            if (!Try(GetNormal(face))) return {0, 0, 0};
-        if (m_A.m_uniqueEdges.size() * m_B.m_uniqueEdges.size() > kMostEdges) return m_Best;
-        for (const btVector3& edge : GetAll(m_B.m_uniqueEdges)) {
-            const btVector3 along = m_FromBToA.getBasis() * edge;
-            for (const btVector3& other : GetAll(m_A.m_uniqueEdges)) {
-                const btVector3 across = along.cross(other);
-                const btScalar length = across.length();
-                if (length > 0.0001f * along.length() && !Try(across / length)) return {0, 0, 0};
-            }
+        const btVector3& place = m_FromBToA.getOrigin();
+        for (const btFace& face : GetAll(m_B.m_faces)) {
+            const btVector3 outward = m_FromBToA.getBasis() * GetNormal(face);
+            if (!Try(outward, GetExtent(m_A, outward).first - place.dot(outward) + face.m_plane[3])) return {0, 0, 0};
         }
-        return m_Best;
+        m_Advantage = m_Reach / 4; // else it would change to and fro, and find the borders between triangles
+        for (const btFace& face : GetAll(m_A.m_faces)) {
+            const btVector3 outward = GetNormal(face);
+            const btScalar least = GetExtent(m_B, outward * m_FromBToA.getBasis()).first + place.dot(outward);
+            if (!Try(-outward, least + face.m_plane[3])) return {0, 0, 0};
+        }
+        return TryEdges() ? m_Best : btVector3(0, 0, 0);
     }
 
 private:
@@ -102,17 +109,30 @@ private:
         }
         return {least, greatest};
     }
-    bool Try(const btVector3& direction) {
-        const auto [leastOfA, greatestOfA] = GetExtent(m_A, direction);
-        const auto [leastOfB, greatestOfB] = GetExtent(m_B, direction * m_FromBToA.getBasis());
-        const btScalar offset = m_FromBToA.getOrigin().dot(direction);
-        const btScalar above = leastOfA - greatestOfB - offset, below = leastOfB + offset - greatestOfA;
-        const btScalar gap = std::max(above, below);
-        if (gap > m_Gap + m_Advantage) {
-            m_Gap = gap;
-            m_Best = above > below ? direction : -direction;
-        }
+    bool Try(const btVector3& direction, btScalar gap) {
+        if (gap > m_Gap + m_Advantage) m_Gap = gap, m_Best = direction;
         return gap <= m_Reach;
+    }
+    bool TryEdges() {
+        constexpr int kMostWork = 3000; // takes too long, and such hulls have sides for all directions
+        const int edges = m_A.m_uniqueEdges.size() * m_B.m_uniqueEdges.size();
+        if (edges * (m_A.m_vertices.size() + m_B.m_vertices.size()) > kMostWork) return true;
+        for (const btVector3& edge : GetAll(m_B.m_uniqueEdges)) {
+            const btVector3 along = m_FromBToA.getBasis() * edge;
+            for (const btVector3& other : GetAll(m_A.m_uniqueEdges)) {
+                const btVector3 across = along.cross(other);
+                const btScalar length = across.length();
+                if (length <= 0.0001f * along.length()) continue;
+                const btVector3 direction = across / length;
+                const auto [leastOfA, greatestOfA] = GetExtent(m_A, direction);
+                const auto [leastOfB, greatestOfB] = GetExtent(m_B, direction * m_FromBToA.getBasis());
+                const btScalar offset = m_FromBToA.getOrigin().dot(direction);
+                if (!Try(direction, leastOfA - greatestOfB - offset) ||
+                    !Try(-direction, leastOfB + offset - greatestOfA))
+                    return false;
+            }
+        }
+        return true;
     }
 
     const btConvexPolyhedron &m_A, &m_B;
@@ -121,6 +141,23 @@ private:
     btScalar m_Gap = -BT_LARGE_FLOAT, m_Advantage = 0;
     btVector3 m_Best{0, 0, 0};
 };
+
+// The same for hulls with many sides, in the world. Less exact, but it looks at few of them.
+btVector3 FindDirection(const btCollisionObjectWrapper& a, const btCollisionObjectWrapper& b, btScalar reach) {
+    const auto &first = *static_cast<const btConvexShape*>(a.getCollisionShape()),
+               &second = *static_cast<const btConvexShape*>(b.getCollisionShape());
+    btVoronoiSimplexSolver simplex;
+    btGjkEpaPenetrationDepthSolver depth;
+    btGjkPairDetector detector(&first, &second, &simplex, &depth);
+    btGjkPairDetector::ClosestPointInput input;
+    input.m_transformA = a.getWorldTransform();
+    input.m_transformB = b.getWorldTransform();
+    const btScalar distance = first.getMargin() + second.getMargin() + reach;
+    input.m_maximumDistanceSquared = distance * distance;
+    btPointCollector closest;
+    detector.getClosestPoints(input, closest, nullptr);
+    return closest.m_hasResult ? closest.m_normalOnBInWorld : btVector3(0, 0, 0);
+}
 
 // Bullet keeps four points. These are the deepest one, and those that are furthest apart around it.
 class FourPoints final : public btDiscreteCollisionDetectorInterface::Result {
@@ -175,7 +212,9 @@ private:
         btVertexArray corners, clipped;
         FourPoints found(result);
         if (other.getCollisionShape()->getShapeType() != TRIANGLE_SHAPE_PROXYTYPE) {
-            const btVector3 normal = getNormal(GetFaces(other));
+            constexpr int kMostWork = 3000;
+            const bool isSimple = Separation::GetWork(GetFaces(hull), GetFaces(other)) <= kMostWork;
+            const btVector3 normal = isSimple ? getNormal(GetFaces(other)) : FindDirection(hull, other, reach);
             if (normal.isZero()) return;
             btPolyhedralContactClipping::clipHullAgainstHull(
                 normal, GetFaces(hull), GetFaces(other), place, ofOther, -1e30f, reach, corners, clipped, found);
