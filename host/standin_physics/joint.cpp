@@ -18,7 +18,8 @@ PhysicsJointSettings PhysicsJointSettings::Of(const PhysicsJointDesc_t& pin) {
 PhysicsJointSettings PhysicsJointSettings::Of(const KPhysXJoint_t& joint, float scale) {
     constexpr auto kFree = PhysicsJointAxis::Free();
     const auto limit = [=](bool isLimited, const KPhysXRange_t& range, float unit = 1) {
-        return isLimited ? PhysicsJointAxis{range.m_flMin * unit, range.m_flMax * unit} : kFree;
+        const float from = range.m_flMin * unit, to = range.m_flMax * unit;
+        return !isLimited ? kFree : unit < 0 ? PhysicsJointAxis{to, from} : PhysicsJointAxis{from, to};
     };
     const PhysicsJointAxis twist = limit(joint.m_bEnableTwistLimit, joint.m_TwistLimit);
     const PhysicsJointAxis slide = limit(joint.m_bEnableLinearLimit, joint.m_LinearLimit, scale);

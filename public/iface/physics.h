@@ -79,7 +79,7 @@ public:
     virtual void SetCollisionAttributes(const CollisionAttributes_t& attributes) = 0; // of all shapes
     virtual void SetMotion(PhysicsMotion motion) = 0;                                 // of all bodies
     virtual float GetScale() const = 0;
-    virtual void SetScale(float scale) = 0;
+    virtual void SetScale(float scale) = 0; // a negative one mirrors it in all directions
 
 protected:
     ~IPhysicsAggregate() = default;

@@ -104,9 +104,19 @@ void CPhysicsObject::AddShape(CollisionShape_t shape) {
 
 // --- Models ---------------------------------------------------------------------------------------------
 
+// A mirrored model is one with a negative scale for all axes that is turned.
 float CPhysicsObject::GetScale() const {
     const Vector& scale = m_Source.scale;
-    return std::max({std::abs(scale.x), std::abs(scale.y), std::abs(scale.z)});
+    const float size = std::max({std::abs(scale.x), std::abs(scale.y), std::abs(scale.z)});
+    return scale.x * scale.y * scale.z < 0 ? -size : size;
+}
+CTransform CPhysicsObject::GetTurnOfScale() const {
+    const Vector scale = m_Source.scale * (GetScale() < 0 ? -1 : 1); // now two of them are negative, or none
+    if (m_bStretched) return {};                                     // its shapes have the scale
+    for (int axis = 0; axis < 3; ++axis)
+        if (scale[axis] > 0 && scale[(axis + 1) % 3] < 0)
+            return {{}, 1, {axis == 0 ? 1.0f : 0, axis == 1 ? 1.0f : 0, axis == 2 ? 1.0f : 0, 0}};
+    return {};
 }
 
 // What moves the bones while nobody has posed them: none when the model stands as it was made.
@@ -170,6 +180,7 @@ void CPhysicsObject::AddBodies(const char* name) {
     ++m_nBuilds;
     // Only props that never move in the game are stretched.
     const bool isStretched = collision.gameClass && collision.gameClass->m_Metadata.GetMemberBool("static_prop");
+    m_bStretched = false;
     const Vector enlarged = Vector(1, 1, 1) * GetScale(), scale = isStretched ? m_Source.scale : enlarged;
     // Only aggregates know the masses that the model's author has set. Their triangles would fall, too.
     const KPhysXBodyPart_t& first = data.m_parts[0];
@@ -188,6 +199,7 @@ void CPhysicsObject::AddBodies(const char* name) {
     }
     m_pBody = m_World.CreateBody();
     if (!m_pBody) return;
+    m_bStretched = isStretched;
     m_pBody->SetDebugName(name);
     m_Shapes = AddModelShapes(*m_pBody, data, scale, collision);
 }
@@ -202,7 +214,8 @@ void CPhysicsObject::PlaceBodies(CBaseToolsModelInstance* posed) {
     const auto getBind = [&](int part, float scale) {
         return data && data->m_bindPose.IsValidIndex(part) ? ScaledPart(data->m_bindPose[part], scale) : CTransform();
     };
-    if (m_pBody) m_pBody->SetTransform(ConcatCTransforms(m_Place, getBind(0, 1)));
+    const CTransform place = ConcatCTransforms(m_Place, GetTurnOfScale());
+    if (m_pBody) m_pBody->SetTransform(ConcatCTransforms(place, getBind(0, 1)));
     if (!m_pAggregate) return;
     // What falls as one piece goes by its bind pose: an animation that plays doesn't move the node.
     const bool isOnePiece = m_pAggregate->GetBodyCount() == 1 && m_Posed.empty();
@@ -212,7 +225,7 @@ void CPhysicsObject::PlaceBodies(CBaseToolsModelInstance* posed) {
         CTransform part = getBind(i, GetScale());
         if (bone >= 0 && size_t(bone) < pose.size())
             part = {pose[size_t(bone)].position * GetScale(), 1, pose[size_t(bone)].orientation};
-        m_pAggregate->GetBody(i)->SetTransform(ConcatCTransforms(m_Place, part));
+        m_pAggregate->GetBody(i)->SetTransform(ConcatCTransforms(place, part));
     }
 }
 
@@ -221,7 +234,8 @@ CPhysicsObject::Pose_t CPhysicsObject::GetPose() const {
     const bool hasBindPose = data && !data->m_bindPose.empty();
     const auto getPlace = [&](const IPhysicsBody& first, float scale) {
         const CTransform bone = hasBindPose ? ScaledPart(data->m_bindPose[0], scale) : CTransform();
-        return ConcatCTransforms(WithoutScale(first.GetTransform()), InvertCTransform(bone));
+        const CTransform turned = ConcatCTransforms(WithoutScale(first.GetTransform()), InvertCTransform(bone));
+        return ConcatCTransforms(turned, InvertCTransform(GetTurnOfScale()));
     };
     const bool hasBodies = m_pAggregate && m_pAggregate->GetBodyCount() > 0;
     Pose_t pose{m_Place, {}};
@@ -234,19 +248,20 @@ CPhysicsObject::Pose_t CPhysicsObject::GetPose() const {
         pose.place.position = (mins + maxs) / 2;
     }
     const CTransform toModel = InvertCTransform(pose.place);
-    const auto addBone = [&](const char* name, const CTransform& inMap, float scale) {
-        CTransform bone = ConcatCTransforms(toModel, WithoutScale(inMap));
+    const CTransform toTurned = InvertCTransform(ConcatCTransforms(pose.place, GetTurnOfScale()));
+    const auto addBone = [&](const char* name, const CTransform& fromMap, const CTransform& inMap, float scale) {
+        CTransform bone = ConcatCTransforms(fromMap, WithoutScale(inMap));
         bone.position /= scale;
         pose.bones.push_back({name, bone});
     };
     for (int i = 0; hasBodies && i < m_pAggregate->GetBodyCount(); ++i)
-        addBone(m_pAggregate->GetBodyBoneName(i), m_pAggregate->GetBody(i)->GetTransform(), GetScale());
+        addBone(m_pAggregate->GetBodyBoneName(i), toTurned, m_pAggregate->GetBody(i)->GetTransform(), GetScale());
     if (m_pCloth) {
         const PhysFeModelDesc_t& cloth = m_pCloth->GetModel();
         const std::span<const CTransform> controls = m_pCloth->UpdateControlTransforms();
         const int count = std::min({int(cloth.m_nNodeCount), cloth.m_CtrlName.Count(), int(controls.size())});
         for (int i = cloth.m_nStaticNodes; i < count; ++i) // the others go with their bones
-            addBone(cloth.m_CtrlName[i].Get(), controls[size_t(i)], m_pCloth->GetScale());
+            addBone(cloth.m_CtrlName[i].Get(), toModel, controls[size_t(i)], m_pCloth->GetScale());
     }
     return pose;
 }

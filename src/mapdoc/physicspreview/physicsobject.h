@@ -67,7 +67,8 @@ private:
     void AddBodies(const char* name);
     void SyncCloth(std::span<const MapBone_t> posed, bool beginsAnew);
     void PlaceBodies(CBaseToolsModelInstance* posed);
-    float GetScale() const; // of the model, for all axes
+    float GetScale() const; // of the model, for all axes; negative when it is mirrored
+    CTransform GetTurnOfScale() const;
 
     IPhysicsWorld& m_World;
     Source_t m_Source;
@@ -80,6 +81,7 @@ private:
     CTransform m_ClothPlace;             // for which the cloth was last told where its bones are,
     std::vector<MapBone_t> m_ClothBones; // and how they were posed
     bool m_bFalls = false;
+    bool m_bStretched = false;              // the body's shapes are, in each direction by itself
     std::vector<CollisionShape_t> m_Shapes; // that were made for the body
     int m_nBuilds = 0;
 };

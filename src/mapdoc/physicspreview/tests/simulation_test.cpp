@@ -404,6 +404,38 @@ TEST_F(SimulationTest, BonesOfModelsThatCanBePosedFollowTheirBodies) {
     EXPECT_LT((jaw.TransformPoint({1, 0, 0}) - open.TransformPoint({1, 0, 0})).Length(), 0.01f) << "no body moves it";
 }
 
+// A hammer that lies on its side stays where it is, however its scale mirrors it.
+TEST_F(SimulationTest, MirroredModelsFallAsTheyAreShown) {
+    m_Workspace.Write("content/village/models/hammer.kmdl", ModelText(R"(
+        { _class = "Skeleton" children = [ { _class = "Bone" name = "grip" children = [
+            { _class = "Bone" name = "head" origin = [ 50.0, 20.0, 10.0 ] } ] } ] },
+        { _class = "PhysicsShapeList" children = [
+            { _class = "PhysicsShapeBox" parent_bone = "grip" dimensions = [ 40.0, 10.0, 10.0 ] origin = [ 20.0, 0.0, 0.0 ] },
+            { _class = "PhysicsShapeBox" parent_bone = "head" dimensions = [ 20.0, 60.0, 10.0 ] origin = [ 0.0, 0.0, -10.0 ] } ] },
+        { _class = "PhysicsJointList" children = [
+            { _class = "PhysicsJointWeld" parent_body = "grip" child_body = "head" } ] })"));
+    const CUndoScope undo("Test");
+    AddFloor();
+    std::vector<CMapEntity*> hammers;
+    for (int i = 0; i < 8; ++i) {
+        hammers.push_back(AddProp({250 * float(i) - 900, 0, 5}, "models/hammer.kmdl", "prop_ragdoll"));
+        hammers.back()->SetScales({i & 1 ? -1.0f : 1, i & 2 ? -1.0f : 1, i & 4 ? -1.0f : 1});
+    }
+    const auto getHead = [](CMapEntity& hammer) {
+        auto* model = dynamic_cast<CBaseToolsModelInstance*>(hammer.FindHelper<CModelHelper>()->GetInstance());
+        return hammer.GetScaledTransformMatrix().TransformVector(model->GetBoneTransforms()[1].position);
+    };
+    std::vector<Vector> before;
+    for (CMapEntity* hammer : hammers) before.push_back(getHead(*hammer));
+    simulation = CMapPhysicsSimulation::Create(m_Map);
+    simulation->Start();
+    Run(2);
+    for (size_t i = 0; i < hammers.size(); ++i) {
+        EXPECT_LT((hammers[i]->GetOrigin() - Vector(250 * float(i) - 900, 0, 5)).Length(), 0.5f) << i;
+        EXPECT_LT((getHead(*hammers[i]) - before[i]).Length(), 0.5f) << i;
+    }
+}
+
 // The truck has a bed between two walls, each a body of its own, and none that could be posed.
 TEST_F(SimulationTest, PropsLieInOthersOfSeveralBodies) {
     m_Workspace.Write("content/village/models/truck.kmdl", ModelText(R"(
