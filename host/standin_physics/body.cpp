@@ -188,7 +188,7 @@ struct FirstObstacle final : btCollisionWorld::ClosestRayResultCallback {
     }
     bool IsHeavyAndSlow(const btRigidBody& other) const {
         const btRigidBody& body = m_Body.GetBullet();
-        return other.getInvMass() < body.getInvMass() / 4 &&
+        return body.hasContactResponse() && other.getInvMass() < body.getInvMass() / 4 &&
                other.getLinearVelocity().length() < body.getLinearVelocity().length() / 4;
     }
     const PhysicsBody& m_Body;
@@ -261,7 +261,7 @@ void PhysicsBody::GiveUp() {
     SlowDown(0);
 }
 
-void PhysicsBody::Settle(float seconds) {
+void PhysicsBody::Settle(float seconds, float calm) {
     constexpr float kLeastMove = 0.0006f, kLeastTurn = 0.0015f, kSlowdown = 0.5f; // in a step
     const bool isTouched = std::exchange(m_bTouches, false);
     if (m_pBody->isStaticOrKinematicObject() || !m_pBody->isInWorld()) return;
@@ -282,6 +282,7 @@ void PhysicsBody::Settle(float seconds) {
     }
     constexpr float kDrag = 1; // else chains would swing for minutes
     if (m_pBody->getNumConstraintRefs() > 0) SlowDown(1 - kDrag * seconds);
+    if (isTouched && calm > 0) SlowDown(1 - calm);
     RestWhenStill(seconds);
 }
 

@@ -37,7 +37,7 @@ public:
     bool Update();
     // After each step: what gets behind something solid comes back, and what hardly moves stays, so that piles don't
     // creep.
-    void Settle(float seconds);
+    void Settle(float seconds, float calm); // 0 to 1: how much slower what touches something gets
     void Wake();
     // By what its owner has moved it since the last update.
     std::optional<btTransform> GetWay() const;

@@ -92,6 +92,19 @@ void PhysicsJoint::Make() {
     m_World.addConstraint(m_pConstraint.get(), !m_Settings.bodiesCollide);
 }
 
+void PhysicsJoint::ComeTogether(float seconds) {
+    const auto isHeld = [](const PhysicsJointAxis& axis) { return axis.min == 0 && axis.max == 0; };
+    if (!m_pConstraint || !std::ranges::all_of(m_Settings.moves, isHeld)) return;
+    constexpr float kTorn = 0.03f, kPatience = 0.3f; // metres and seconds
+    m_pConstraint->calculateTransforms();
+    const btVector3 gap =
+        m_pConstraint->getCalculatedTransformA().getOrigin() - m_pConstraint->getCalculatedTransformB().getOrigin();
+    m_flTorn = gap.length() > kTorn ? m_flTorn + seconds : 0;
+    btRigidBody& body = m_Settings.bodies[1]->GetBullet();
+    const int flags = body.getCollisionFlags() & ~btCollisionObject::CF_NO_CONTACT_RESPONSE;
+    body.setCollisionFlags(m_flTorn > kPatience ? flags | btCollisionObject::CF_NO_CONTACT_RESPONSE : flags);
+}
+
 void PhysicsJoint::End() {
     if (m_pConstraint) m_World.removeConstraint(m_pConstraint.get());
     m_pConstraint = nullptr;

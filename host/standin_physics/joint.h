@@ -33,6 +33,8 @@ public:
     std::array<btRigidBody*, 2> GetBullet() const { // what it joins
         return {&m_Settings.bodies[0]->GetBullet(), &m_Settings.bodies[1]->GetBullet()};
     }
+    // After each step. What is caught behind something, away from what it is joined to, comes through.
+    void ComeTogether(float seconds);
     void Make(); // anew, from what the bodies are now
     void End();
 
@@ -40,4 +42,5 @@ private:
     btDynamicsWorld& m_World;
     PhysicsJointSettings m_Settings; // without bodies once it has ended
     std::unique_ptr<btGeneric6DofSpring2Constraint> m_pConstraint;
+    float m_flTorn = 0; // for so many seconds
 };

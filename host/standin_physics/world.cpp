@@ -55,8 +55,9 @@ public:
         if (std::exchange(m_flScale, scale) != scale) Build();
     }
 
-    void Settle(float seconds) {
-        for (const auto& body : m_Bodies) body->Settle(seconds);
+    void Settle(float seconds, float calm) {
+        for (const auto& joint : m_Joints) joint->ComeTogether(seconds);
+        for (const auto& body : m_Bodies) body->Settle(seconds, calm);
     }
     bool Update() {
         bool hasChanged = false;
@@ -170,8 +171,11 @@ public:
         for (int i = 0; i < steps && seconds > 0; ++i) {
             m_World.stepSimulation(step, 0);
             TellWhatTouches();
-            for (const auto& body : m_Bodies) body->Settle(step);
-            for (const auto& aggregate : m_Aggregates) aggregate->Settle(step);
+            constexpr float kLively = 8; // seconds. What is caught in a heap would never rest
+            m_flUnchanged += step;
+            const float calm = std::clamp((m_flUnchanged - kLively) * 0.1f, 0.0f, 0.7f);
+            for (const auto& body : m_Bodies) body->Settle(step, calm);
+            for (const auto& aggregate : m_Aggregates) aggregate->Settle(step, calm);
             for (const auto& cloth : m_Cloths) cloth->Step(step, FromBullet(m_World.getGravity()));
         }
     }
@@ -231,6 +235,7 @@ private:
         for (const auto& body : m_Bodies) hasChanged |= body->Update();
         for (const auto& aggregate : m_Aggregates) hasChanged |= aggregate->Update();
         if (!hasChanged) return;
+        m_flUnchanged = 0;
         for (const auto& joint : m_Joints) joint->Make();
         for (int i = 0; i < m_World.getNumCollisionObjects(); ++i) // what lay on something that is gone falls
             GetBody(m_World.getCollisionObjectArray()[i])->Wake();
@@ -249,6 +254,7 @@ private:
     std::vector<std::unique_ptr<PhysicsCloth>> m_Cloths;
     std::vector<std::unique_ptr<PhysicsJoint>> m_Joints; // of pins
     bool m_bChanged = false;
+    float m_flUnchanged = 0; // for so many seconds
 };
 
 } // namespace

@@ -319,6 +319,20 @@ TEST_F(PhysicsWorldTest, WhatIsHeavyHangsOnAChainOfLightLinks) {
     EXPECT_LT((chain->GetBody(9)->GetTransform().position - Vector(0, 0, -180)).Length(), 2);
 }
 
+// The arm is behind a heavy box, where a fall has thrown it.
+TEST_F(PhysicsWorldTest, LimbsThatAreCaughtComeBack) {
+    AddGround();
+    const KPhysXAggregateData_t data = MakeChain(JOINT_SPHERICAL);
+    IPhysicsAggregate* limbs = world->CreateAggregate(data, {{0, 0, 30}, 1, Quaternion()});
+    limbs->SetCollisionAttributes({.interactAs = kSolid, .interactWith = kSolid, .group = 4});
+    AddBox({25, 0, 0}, {30, 200, 200});
+    limbs->GetBody(1)->SetTransform({{50, 0, 30}, 1, Quaternion()});
+    limbs->GetBody(1)->SetMotion(PhysicsMotion::Dynamic);
+    Run(5);
+    const Vector held = limbs->GetBody(1)->GetTransform().TransformPoint({-20, 0, 0});
+    EXPECT_LT((held - Vector(0, 0, 30)).Length(), 1);
+}
+
 TEST_F(PhysicsWorldTest, WheelsAreOnTheirSpringsWithinTheLimits) {
     KPhysXAggregateData_t data = MakeChain(JOINT_WHEEL);
     data.m_joints[0].m_Frame2.position = {};
