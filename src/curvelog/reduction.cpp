@@ -2,6 +2,21 @@
 
 #include "keyedits.h"
 
+// Before another one of this value. Between two times, a straight line is nowhere farther from a value than at these; a
+// curve is, and is looked at from time to time.
+template <class T> static void ThinOutStillSamples(CurveSamples<T>& samples, const T& value, bool isStraight) {
+    constexpr size_t kMostStill = 16;
+    size_t still = 0; // how many at the end have the value
+    while (still < samples.size() && samples.end()[-1 - still].second == value) ++still;
+    if (still < 3) return;
+    const auto first = samples.end() - still;
+    const auto getGap = [](auto sample) { return sample[0].first.m_nTicks - sample[-1].first.m_nTicks; };
+    if (isStraight || getGap(samples.end() - 1) < getGap(first + 1))
+        samples.pop_back();
+    else if (still >= kMostStill)
+        for (size_t i = (still - 1) / 2; i > 0; --i) samples.erase(first + (2 * i - 1));
+}
+
 // Forgets what isn't on the way to the last key any more, as after an undo, and adds that key.
 template <class T> static void AddLastKey(const LogCurve<T>& curve, CurveSamples<T>& samples) {
     const int last = curve.Count() - 1;
@@ -9,10 +24,7 @@ template <class T> static void AddLastKey(const LogCurve<T>& curve, CurveSamples
     while (!samples.empty() && samples.back().first > before.first) samples.pop_back();
     if (samples.empty() || samples.back() != before) samples = {before};
     const T value = curve.GetKeyValue(last);
-    // Between two times, a straight line is nowhere farther from a value than at these.
-    const auto isSame = [&](const auto& sample) { return sample.second == value; };
-    if (!curve.info && samples.size() > 2 && std::ranges::all_of(samples.end() - 2, samples.end(), isSame))
-        samples.pop_back();
+    ThinOutStillSamples(samples, value, !curve.info);
     samples.push_back({curve.times[last], value});
 }
 

@@ -304,6 +304,10 @@ TEST_F(LogTest, SlowMovementsAreKeptWithFewKeys) {
                         error = std::max(error, Distance(log->GetValue({time}), value));
                     EXPECT_LE(error, LogValueType<T>::tolerance) << LogValueType<T>::elementName << hasCurveInfo;
                 }
+                const int count = layer->GetKeyCount();
+                for (int i = 600; i < 2400; ++i) layer->AppendKey({i * 167}, makeValue(0.1f), 0, !isReducedLater);
+                if (isReducedLater) layer->RemoveRedundantKeys(true);
+                EXPECT_LE(layer->GetKeyCount(), count + 5) << "it stood still";
             }
     };
     check(std::type_identity<Vector>(), [](float x) { return Vector(1, x, 0); });
