@@ -4,6 +4,7 @@
 #include "iface/filesystem.h"
 #include "iface/globals.h"
 #include "mathlib/matrix.h"
+#include "modeldoc/cloth/clothproxy.h"
 #include "modelimport/formats.h"
 #include "morv0/buffer.h"
 
@@ -181,7 +182,7 @@ private:
         for (const OgawaProperty& parameter : parameters.children) {
             const OgawaProperty* data =
                 parameter.kind == OgawaProperty::Kind::Compound ? parameter.FindChild(".vals") : &parameter;
-            if (!IsPaintMap(parameter.name) || !data || data->numberCount == 0) continue;
+            if (!IsClothPaintMap(parameter.name) || !data || data->numberCount == 0) continue;
             const int width = data->numberCount;
             const Values values = ReadValues(&parameters, parameter.name.c_str(), width, vertexCount, indices.size());
             ScenePaintMap& map = mesh.paintMaps.emplace_back(parameter.name);

@@ -2,7 +2,7 @@
 
 #include "datamodel/light/dmx.h"
 
-#include "modeldoc/node.h"
+#include "modeldoc/cloth/clothproxy.h"
 #include "modelimport/formats.h"
 #include "morv0/text.h"
 
@@ -257,9 +257,9 @@ private:
 
     static void ReadPaintMaps(const CDmxElement& vertices, size_t cornerCount, SceneMesh& mesh) {
         for (const CDmxAttribute& attribute : vertices.attributes) {
-            if (!IsPaintMap(attribute.name) || attribute.name.ends_with("Indices")) continue;
-            ScenePaintMap& map =
-                mesh.paintMaps.emplace_back(std::string(attribute.name.substr(0, attribute.name.find('$'))));
+            const std::string name(attribute.name.substr(0, attribute.name.find('$')));
+            if (!IsClothPaintMap(name) || attribute.name.ends_with("Indices")) continue;
+            ScenePaintMap& map = mesh.paintMaps.emplace_back(name);
             const CornerValues<float> numbers(vertices, map.name);
             const CornerValues<Color> colors(vertices, map.name);
             for (int corner = 0; corner < int(cornerCount); ++corner)

@@ -1,6 +1,7 @@
 // FBX scenes. A library reads the geometry; where things are, how they move and what they are called is ours.
 
 #include "common/meshmaterials.h"
+#include "modeldoc/cloth/clothproxy.h"
 #include "modelimport/fbxgeometry.h"
 #include "modelimport/fbxskeleton.h"
 #include "modelimport/formats.h"
@@ -225,7 +226,7 @@ private:
                 const double number = numbers.empty() ? -1 : numbers[0];
                 if (number >= 0 && number < double(names.size()))
                     names[size_t(number)] = name->values[0].text;
-                else if (IsPaintMap(name->values[0].text))
+                else if (IsClothPaintMap(name->values[0].text))
                     m_Scene.warnings.push_back("the colours " + name->values[0].text + " of " +
                                                GetFbxName(*m_Tree[object].record) +
                                                " are left out: only the first eight layers are read");
@@ -236,7 +237,7 @@ private:
     // The layer that is seen; -1 for none.
     static int FindColors(const aiMesh& part, const ColorLayers& layers) {
         for (unsigned layer = 0; layer < layers.size(); ++layer)
-            if (part.HasVertexColors(layer) && !IsPaintMap(layers[layer])) return int(layer);
+            if (part.HasVertexColors(layer) && !IsClothPaintMap(layers[layer])) return int(layer);
         return -1;
     }
 
@@ -244,7 +245,7 @@ private:
 
     static void ReadPaintMaps(const aiMesh& part, const ColorLayers& layers, int firstPlace, SceneMesh& mesh) {
         for (unsigned layer = 0; layer < layers.size(); ++layer) {
-            if (!part.HasVertexColors(layer) || !IsPaintMap(layers[layer])) continue;
+            if (!part.HasVertexColors(layer) || !IsClothPaintMap(layers[layer])) continue;
             auto map = std::ranges::find(mesh.paintMaps, layers[layer], &ScenePaintMap::name);
             if (map == mesh.paintMaps.end()) map = mesh.paintMaps.insert(map, {layers[layer]});
             map->colors.resize(size_t(firstPlace));

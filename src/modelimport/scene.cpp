@@ -13,8 +13,6 @@
 #include <cmath>
 #include <set>
 
-bool IsPaintMap(std::string_view layerName) { return StartsWithNoCase(layerName, "cloth_"); }
-
 int SceneMesh::FindOrAddMaterial(const std::string& material) {
     const auto found = std::ranges::find(materials, material);
     if (found != materials.end()) return int(found - materials.begin());

@@ -43,14 +43,12 @@ struct SceneCorner {
     int paint = -1; // its place in the paint maps
 };
 
-// A cloth setting that an artist has painted on a mesh, as colours or as single numbers.
+// A cloth setting that an artist has painted on a mesh, as colours or as single numbers: see IsClothPaintMap.
 struct ScenePaintMap {
     std::string name;
     std::vector<Color> colors{};
     std::vector<float> numbers{};
 };
-// Whether a layer of this name is one, and no colour that is seen.
-bool IsPaintMap(std::string_view layerName);
 
 struct SceneMorph {
     std::string name;

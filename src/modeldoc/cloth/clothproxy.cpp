@@ -11,6 +11,9 @@
 #include "modeldoc/nameremap.h"
 #include "modeldoc/nodefields.h"
 #include "modeldoc/placement.h"
+#include "morv0/text.h"
+
+#include <algorithm>
 
 MODEL_NODE(ClothParams, CModelDocClothParams, CModelDocNode, .parents = {"ClothProxyMeshList"}, .icon = "cloth_params",
            .description = "Cloth params")
@@ -47,40 +50,53 @@ void CModelDocClothProxyMeshFile::GetCreationWizardSteps(CUtlVector<ModelDocWiza
     AddFileBrowseWizardStep(steps, "Pick the source proxy mesh", "filename", EDIT_SOURCE_FILE, true);
 }
 
+// Paint maps that are only scaled.
+static constexpr struct {
+    const char* map;
+    float CModelDocClothProxyMeshFile::*scale;
+} kScaledPaintMaps[] = {
+    {"cloth_drag", &CModelDocClothProxyMeshFile::m_flClothDragScale},
+    {"cloth_drag_v2", &CModelDocClothProxyMeshFile::m_flClothDragScale},
+    {"cloth_mass", &CModelDocClothProxyMeshFile::m_flClothMassScale},
+    {"cloth_gravity", &CModelDocClothProxyMeshFile::m_flClothGravityScale},
+    {"cloth_gravity_z", &CModelDocClothProxyMeshFile::m_flClothGravityScale},
+    {"cloth_collision_radius", &CModelDocClothProxyMeshFile::m_flClothCollisionRadiusScale},
+    {"cloth_ground_collision", &CModelDocClothProxyMeshFile::m_flClothGroundCollisionScale},
+    {"cloth_ground_friction", &CModelDocClothProxyMeshFile::m_flClothGroundFrictionScale},
+    {"cloth_use_rods", &CModelDocClothProxyMeshFile::m_flClothUseRodsScale},
+    {"cloth_make_rods", &CModelDocClothProxyMeshFile::m_flClothMakeRodsScale},
+    {"cloth_anchor_free_rotate", &CModelDocClothProxyMeshFile::m_flClothAnchorFreeRotateScale},
+    {"cloth_volumetric", &CModelDocClothProxyMeshFile::m_flClothVolumetricScale},
+    {"cloth_suspenders", &CModelDocClothProxyMeshFile::m_flClothSuspendersScale},
+    {"cloth_bend_stiffness", &CModelDocClothProxyMeshFile::m_flClothBendStiffnessScale},
+    {"cloth_stray_radius_inv", &CModelDocClothProxyMeshFile::m_flClothStrayRadiusInvScale},
+    {"cloth_stray_radius", &CModelDocClothProxyMeshFile::m_flClothStrayRadiusScale},
+    {"cloth_stray_radius_stretchiness", &CModelDocClothProxyMeshFile::m_flClothStrayRadiusStretchinessScale},
+};
+static constexpr char kGoalStrengthMap[] = "cloth_goal_strength_v2", kFrictionMap[] = "cloth_friction";
+
+bool IsClothPaintMap(TextView name) {
+    const auto isMeant = [&](const char* map) { return K_stricmp_fast(map, name) == 0; };
+    return isMeant("cloth_enable") || isMeant(kGoalStrengthMap) || isMeant(kFrictionMap) ||
+           std::ranges::any_of(kScaledPaintMaps, [&](const auto& scaled) { return isMeant(scaled.map); });
+}
+
 static void ChangePaintMaps(CPolygonMeshData& mesh, const CModelDocClothProxyMeshFile& file,
                             CModelDocErrorList& errors) {
-    const ClothPaintMapChange_t changes[] = {
-        {"cloth_goal_strength_v2",
-         file.m_flClothGoalStrengthScale,
-         file.m_flClothGoalStrengthBias,
-         file.m_bLockGoalStrength0,
-         file.m_bLockGoalStrength1,
-         true},
-        {"cloth_drag", file.m_flClothDragScale},
-        {"cloth_drag_v2", file.m_flClothDragScale},
-        {"cloth_mass", file.m_flClothMassScale},
-        {"cloth_gravity", file.m_flClothGravityScale},
-        {"cloth_gravity_z", file.m_flClothGravityScale},
-        {"cloth_collision_radius", file.m_flClothCollisionRadiusScale},
-        {"cloth_ground_collision", file.m_flClothGroundCollisionScale},
-        {"cloth_ground_friction", file.m_flClothGroundFrictionScale},
-        {"cloth_use_rods", file.m_flClothUseRodsScale},
-        {"cloth_make_rods", file.m_flClothMakeRodsScale},
-        {"cloth_anchor_free_rotate", file.m_flClothAnchorFreeRotateScale},
-        {"cloth_volumetric", file.m_flClothVolumetricScale},
-        {"cloth_suspenders", file.m_flClothSuspendersScale},
-        {"cloth_bend_stiffness", file.m_flClothBendStiffnessScale},
-        {"cloth_stray_radius_inv", file.m_flClothStrayRadiusInvScale},
-        {"cloth_stray_radius", file.m_flClothStrayRadiusScale},
-        {"cloth_stray_radius_stretchiness", file.m_flClothStrayRadiusStretchinessScale},
-        {"cloth_friction",
-         file.m_flFrictionScale,
-         file.m_flFrictionBias,
-         file.m_bLockFriction0,
-         file.m_bLockFriction1,
-         true},
-    };
-    for (const ClothPaintMapChange_t& change : changes) ChangePaintMap(mesh, change, &file, errors);
+    const auto change = [&](const ClothPaintMapChange_t& change) { ChangePaintMap(mesh, change, &file, errors); };
+    change({kGoalStrengthMap,
+            file.m_flClothGoalStrengthScale,
+            file.m_flClothGoalStrengthBias,
+            file.m_bLockGoalStrength0,
+            file.m_bLockGoalStrength1,
+            true});
+    for (const auto& [map, scale] : kScaledPaintMaps) change({map, file.*scale});
+    change({kFrictionMap,
+            file.m_flFrictionScale,
+            file.m_flFrictionBias,
+            file.m_bLockFriction0,
+            file.m_bLockFriction1,
+            true});
 }
 
 ModelDocCompileStatus_t CModelDocClothProxyMeshFile::PrepareCompile(IModelDocMeshFileLoader& context,

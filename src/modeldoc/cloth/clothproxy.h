@@ -106,6 +106,9 @@ public:
 
 // --- Paint maps: cloth settings that a mesh has for each corner, as numbers or colours ----------------------
 
+// Whether a setting is called like that.
+bool IsClothPaintMap(TextView name);
+
 struct ClothPaintMapChange_t {
     const char* m_pMap; // the stream's name
     float m_flScale = 1, m_flBias = 0;

@@ -64,7 +64,9 @@ TEST(Alembic, TextureCoordinatesBelongToWhatTheySay) {
         const Scene scene = ReadScene(archive, {{"leaf", kMesh, mesh}});
         const SceneMesh& read = scene.meshes.at(0);
         for (const SceneCorner& corner : read.corners)
-            if (corner.vertex == 1) EXPECT_EQ(corner.texCoords[0].x, x) << scope;
+            if (corner.vertex == 1) {
+                EXPECT_EQ(corner.texCoords[0].x, x) << scope;
+            }
     }
 }
 
@@ -82,7 +84,9 @@ TEST(Alembic, ClothSettingsArePaintedInParameters) {
     ASSERT_EQ(read.paintMaps.size(), 2);
     for (const SceneCorner& corner : read.corners) {
         EXPECT_EQ(read.paintMaps[0].numbers.at(corner.paint), 0.25f * float(corner.vertex));
-        if (corner.vertex == 2) EXPECT_EQ(read.paintMaps[1].colors.at(corner.paint), Color(255, 0, 0, 255));
+        if (corner.vertex == 2) {
+            EXPECT_EQ(read.paintMaps[1].colors.at(corner.paint), Color(255, 0, 0, 255));
+        }
     }
 }
 

@@ -401,7 +401,7 @@ TEST_F(ModelImport, PaintedClothSettingsAreStreamsOfTheirOwn) {
             "Vertices: *9 { a: 0,0,0,1,0,0,0,1,0 }\nPolygonVertexIndex: *3 { a: 0,1,-3 }\n" +
                 FbxText::GetLayers(
                     {{"Color", "cloth_mass", "Colors: *8 { a: 1,1,1,1,0.5,0.5,0.5,1 }\nColorIndex: *3 { a: 0,0,1 }\n"},
-                     {"Color", "dye", "Colors: *4 { a: 1,0,0,1 }\nColorIndex: *3 { a: 0,0,0 }\n"}}));
+                     {"Color", "cloth_red", "Colors: *4 { a: 1,0,0,1 }\nColorIndex: *3 { a: 0,0,0 }\n"}}));
     fbx.Connect(2, 1);
     const std::string dmx = ReplaceText(kDmx,
                                         "\"texcoord$0\"",
@@ -419,11 +419,11 @@ TEST_F(ModelImport, PaintedClothSettingsAreStreamsOfTheirOwn) {
                                             ->GetChildrenOfType<CModelDocMesh>(ModelDocDepth::All)[0]
                                             ->GetMeshData();
         const CMeshStreamSet& streams = mesh.m_FaceVertices.m_Streams;
-        const int mass = streams.FindStreamByName("cloth_mass"), dye = streams.FindStreamByName("color$0");
+        const int mass = streams.FindStreamByName("cloth_mass"), red = streams.FindStreamByName("color$0");
         ASSERT_GE(mass, 0);
         if (isFbx) {
             EXPECT_EQ(streams.GetStream(mass).GetValues<Color>()[2], Color(128, 128, 128, 255));
-            EXPECT_EQ(streams.GetStream(dye).GetValues<Color>()[2], Color(255, 0, 0, 255));
+            EXPECT_EQ(streams.GetStream(red).GetValues<Color>()[2], Color(255, 0, 0, 255));
         } else {
             EXPECT_EQ(streams.GetStream(mass).GetValues<float>()[2], 0.5f);
         }
