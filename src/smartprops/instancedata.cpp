@@ -84,6 +84,10 @@ void CSmartPropElementConfigs::Reset(uint32_t flags) {
 
 // --- Parameters -----------------------------------------------------------------------------------------
 
+bool AreSameValues(const KeyValues3& a, const KeyValues3& b) {
+    return a.IsString() && b.IsString() ? TextView(a.GetString()) == b.GetString() : a.IsEqual(b);
+}
+
 static auto FindParameter(auto& values, int32_t parameterID) {
     return std::ranges::find_if(values, [&](const SmartPropParameterValue_t& value) {
         return parameterID >= 0 && value.m_nParameterID == parameterID;
@@ -118,7 +122,7 @@ const KeyValues3* CSmartPropParameterValues::Find(int32_t parameterID, SmartProp
 
 bool CSmartPropParameterValues::Set(int32_t parameterID, const KeyValues3& value) {
     auto found = FindParameter(m_Values, parameterID);
-    if (found == m_Values.end() || found->m_Value.IsEqual(value)) return false;
+    if (found == m_Values.end() || AreSameValues(found->m_Value, value)) return false;
     found->m_Value = value;
     return true;
 }

@@ -76,6 +76,9 @@ private:
     std::unordered_map<SmartPropElementPath_t, int, SmartPropElementPathHash> m_Index;
 };
 
+// Texts are the same whether or not they are marked as references: the default of a model is, and a chosen one isn't.
+bool AreSameValues(const KeyValues3& a, const KeyValues3& b);
+
 struct SmartPropParameterValue_t {
     FIELDS(SmartPropParameterValue_t)
     FIELD(int32_t, m_nParameterID, 0, .key = "parameterID") // -1: only known by name yet

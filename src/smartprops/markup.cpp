@@ -1,6 +1,7 @@
 #include "smartprops/markup.h"
 
 #include "morv0/text.h"
+#include "smartprops/instancedata.h"
 
 ENUM_ROWS(SmartPropComparison_t, SMARTPROP_COMPARISONS, .anyCase = true)
 CLASS(MarkupAttribute_t, void)
@@ -56,12 +57,12 @@ static bool IsGreater(const KeyValues3& a, const KeyValues3& b) {
 
 bool CSmartPropVariableComparison::Holds(const KeyValues3& value) const {
     switch (m_Comparison) {
-    case SmartPropComparison_t::EQUAL: return value.IsEqual(m_Value);
-    case SmartPropComparison_t::NOT_EQUAL: return !value.IsEqual(m_Value);
+    case SmartPropComparison_t::EQUAL: return AreSameValues(value, m_Value);
+    case SmartPropComparison_t::NOT_EQUAL: return !AreSameValues(value, m_Value);
     case SmartPropComparison_t::LESS: return IsGreater(m_Value, value);
-    case SmartPropComparison_t::LESS_OR_EQUAL: return IsGreater(m_Value, value) || value.IsEqual(m_Value);
+    case SmartPropComparison_t::LESS_OR_EQUAL: return IsGreater(m_Value, value) || AreSameValues(value, m_Value);
     case SmartPropComparison_t::GREATER: return IsGreater(value, m_Value);
-    case SmartPropComparison_t::GREATER_OR_EQUAL: return IsGreater(value, m_Value) || value.IsEqual(m_Value);
+    case SmartPropComparison_t::GREATER_OR_EQUAL: return IsGreater(value, m_Value) || AreSameValues(value, m_Value);
     }
     return false;
 }

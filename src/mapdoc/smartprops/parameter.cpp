@@ -96,7 +96,7 @@ static const KeyValues3* FindValue(const ToolAttrPath& path, int parameter) { //
 bool CMapSmartPropParameter::SetValue(const ToolAttrPath& path, const KeyValues3& value) {
     const KeyValues3* present = FindValue(path, m_Description.parameterID);
     if (!present) return false;
-    if (present->IsEqual(value)) return true;
+    if (AreSameValues(*present, value)) return true;
     path.NotifyPreChange(this);
     FindNode(path)->GetSettingsForModify().m_ParameterValues.Set(m_Description.parameterID, value);
     path.NotifyChanged(this);
@@ -154,7 +154,7 @@ bool CMapSmartPropParameter::RemoveValue(const ToolAttrPath& path) {
 
 bool CMapSmartPropParameter::MatchesSnapshot(const ToolAttrPath& path, bool* valid) {
     if (valid) *valid = true;
-    return FindValue(path, m_Description.parameterID) && GetValue(path).IsEqual(m_Description.defaultValue);
+    return FindValue(path, m_Description.parameterID) && AreSameValues(GetValue(path), m_Description.defaultValue);
 }
 
 bool CMapSmartPropParameter::RestoreSnapshot(const ToolAttrPath& path) {

@@ -232,7 +232,8 @@ TEST(Filters, StopElements) {
     const SmartPropEvaluationInput_t onFloor{.evaluator = &surroundings};
     SmartPropEvaluationInput_t inAir = onFloor;
     inAir.objectTransform.position.z = 500;
-    const std::string variables = Variable("Int", "Count", "5") + Variable("String", "Name", "\"apple\"");
+    const std::string variables = Variable("Int", "Count", "5") + Variable("String", "Name", "\"apple\"") +
+                                  Variable("Model", "Shown", "\"a.kmdl\"");
     auto compare = [](const char* members) {
         return Modifier("Filter_VariableValue", std::string("m_VariableComparison = {") + members + "}");
     };
@@ -255,6 +256,9 @@ TEST(Filters, StopElements) {
         {compare("m_Name = \"Count\", m_Value = 3.0, m_Comparison = \"GREATER\""), true, true},
         {compare("m_Name = \"Count\", m_Value = 5, m_Comparison = \"less_or_equal\""), false, false},
         {compare("m_Name = \"Name\", m_Value = \"Banana\", m_Comparison = \"LESS\""), false, false},
+        {compare("m_Name = \"Shown\", m_Value = \"a.kmdl\""), false, false},
+        {compare("m_Name = \"Shown\", m_Value = \"a.kmdl\", m_Comparison = \"NOT_EQUAL\""), true, true},
+        {compare("m_Name = \"Name\", m_Value = resource:\"apple\", m_Comparison = \"LESS_OR_EQUAL\""), false, false},
         {compare("m_Name = \"Nobody\""), false, false},
         {compare("m_Name = \"Nobody\", m_Value = 1, m_Comparison = \"NOT_EQUAL\""), false, false},
         {compare("m_Name = \"Nobody\", m_Value = 1"), true, true},
