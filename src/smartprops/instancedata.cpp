@@ -166,12 +166,33 @@ static bool HasSign(const OwnerSign& sign, const SmartPropParameterValue_t& valu
     return K_stricmp_fast(value.m_ParameterName, name) == 0 && (!name.IsEmpty() || &sign == kOwnerSigns);
 }
 
-void CSmartPropParameterValues::Sync(std::span<const SmartPropParameterDesc_t> parameters) {
+// As it is called, or shown.
+static bool HasName(const SmartPropParameterDesc_t& parameter, const CUtlString& name) {
+    return !name.IsEmpty() && (!K_stricmp_fast(parameter.name, name) || !K_stricmp_fast(parameter.displayName, name));
+}
+
+// A file may have got another one's place while the map was closed, and has other parameters under the same ids.
+bool CSmartPropParameterValues::CanKnowByID(std::span<const SmartPropParameterDesc_t> parameters,
+                                            const CResourceName& smartProp) const {
+    if (!m_SmartProp.IsEmpty() && !smartProp.IsEmpty()) return m_SmartProp == smartProp;
+    if (m_Values.size() == 1 && parameters.size() == 1) return true;
+    return std::ranges::any_of(m_Values, [&](const SmartPropParameterValue_t& value) {
+        return std::ranges::any_of(parameters, [&](const SmartPropParameterDesc_t& parameter) {
+            return value.m_nParameterID >= 0 && value.m_nParameterID == parameter.parameterID &&
+                   (value.m_ParameterName.IsEmpty() || HasName(parameter, value.m_ParameterName));
+        });
+    });
+}
+
+void CSmartPropParameterValues::Sync(std::span<const SmartPropParameterDesc_t> parameters,
+                                     const CResourceName& smartProp) {
+    std::span<const OwnerSign> signs = kOwnerSigns;
+    if (!CanKnowByID(parameters, smartProp)) signs = signs.first(signs.size() - 1);
     std::vector<const SmartPropParameterDesc_t*> owners(m_Values.size());
     const auto hasValue = [&](const SmartPropParameterDesc_t& parameter) {
         return std::ranges::find(owners, &parameter) != owners.end();
     };
-    for (const OwnerSign& sign : kOwnerSigns)
+    for (const OwnerSign& sign : signs)
         for (const SmartPropParameterDesc_t& parameter : parameters)
             for (size_t i = 0; i < owners.size(); ++i)
                 if (!owners[i] && !hasValue(parameter) && HasSign(sign, m_Values[int(i)], parameter))
@@ -183,6 +204,7 @@ void CSmartPropParameterValues::Sync(std::span<const SmartPropParameterDesc_t> p
     for (const SmartPropParameterDesc_t& parameter : parameters)
         if (!hasValue(parameter)) values.push_back({parameter.parameterID, parameter.name, parameter.defaultValue});
     m_Values = std::move(values);
+    m_SmartProp = smartProp;
 }
 
 // --- Documents ------------------------------------------------------------------------------------------

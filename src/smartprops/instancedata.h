@@ -4,6 +4,7 @@
 //
 // An evaluation reads this and returns the element part as it should be kept: EvaluateSmartProp in evaluate.h.
 
+#include "common/resourcename.h"
 #include "mathlib/decl_types.h"
 #include "schemalib/decl.h"
 #include "schemalib/platform_types.h"
@@ -101,7 +102,14 @@ class CSmartPropParameterValues {
     bool Remove(int32_t parameterID);
     // Brings the values in line with the parameters that the definition has now, one for each. A value stays with its
     // parameter when that got another id, or another name and the value still fits; new parameters get their defaults.
-    void Sync(std::span<const SmartPropParameterDesc_t> parameters);
+    // Values of another smart prop only stay where the names are the same. Without `smartProp`, and in a loaded map,
+    // which doesn't say whose they are, ids count when some of the names are still the same.
+    void Sync(std::span<const SmartPropParameterDesc_t> parameters, const CResourceName& smartProp = {});
+
+    CResourceName m_SmartProp; // whose values these are; empty: unknown
+
+private:
+    bool CanKnowByID(std::span<const SmartPropParameterDesc_t> parameters, const CResourceName& smartProp) const;
 };
 
 class CSmartPropInstanceData {

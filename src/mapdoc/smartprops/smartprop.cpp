@@ -65,7 +65,7 @@ void CMapSmartProp::SyncSettings() {
     }
     m_ShapeReferences = std::move(shapes);
     OwnShapeReferences();
-    m_Settings.m_ParameterValues.Sync(root.CollectParameters());
+    m_Settings.m_ParameterValues.Sync(root.CollectParameters(), m_SmartPropFilename);
 }
 
 void CMapSmartProp::OnDefinitionLoaded() {
@@ -93,6 +93,8 @@ CSmartPropInstanceData& CMapSmartProp::GetSettingsForModify() {
 void CMapSmartProp::SetSmartPropFilename(const CSmartPropResourceName& name) {
     if (name == m_SmartPropFilename) return;
     MarkModified();
+    CResourceName& smartProp = m_Settings.m_ParameterValues.m_SmartProp;
+    if (smartProp.IsEmpty()) smartProp = m_SmartPropFilename; // as they came from the file
     m_SmartPropFilename = name;
     m_ElementVertexData.clear();
     ReloadDefinition();
@@ -286,7 +288,8 @@ void CMapSmartProp::ProcessResources(IMapResourceReplacementTable& table) {
     CResourceName name = m_SmartPropFilename;
     if (!name.IsEmpty() && table.ReplaceResource(MAPRESOURCE_USED, name)) {
         MarkModified();
-        static_cast<CResourceName&>(m_SmartPropFilename) = name; // the file has only moved
+        static_cast<CResourceName&>(m_SmartPropFilename) = name;
+        m_Settings.m_ParameterValues.m_SmartProp.Clear(); // it has moved, or another one takes its place
         ReloadDefinition();
     }
     const auto replace = [&](const char* text, const auto& store) {

@@ -142,6 +142,35 @@ TEST(ParameterValues, BelongToOneParameterEach) {
     }
 }
 
+TEST(ParameterValues, OfAnotherSmartPropAreKnownByTheirNames) {
+    struct Case {
+        const char* what;
+        SmartPropParameterValue_t first, second; // as a map has stored them
+        const char *width, *height;
+    };
+    const Case cases[] = {
+        {"without names", {1, "", ParseKV3("1.0")}, {2, "", ParseKV3("2.0")}, "1.0", "2.0"},
+        {"without ids", {-1, "height", ParseKV3("1.0")}, {-1, "Width", ParseKV3("2.0")}, "2.0", "1.0"},
+        {"without either", {-1, "", ParseKV3("1.0")}, {-1, "", ParseKV3("2.0")}, "9.0", "9.0"},
+        {"one got a new name", {1, "Width", ParseKV3("1.0")}, {2, "Top", ParseKV3("2.0")}, "1.0", "2.0"},
+        {"another smart prop's", {1, "Text", ParseKV3("1.0")}, {2, "Width", ParseKV3("2.0")}, "2.0", "9.0"},
+    };
+    SmartPropParameterDesc_t parameters[2];
+    for (int i = 0; i < 2; ++i) {
+        parameters[i].parameterID = i + 1;
+        parameters[i].name = i == 0 ? "Width" : "Height";
+        parameters[i].dataType = SmartPropDataType_t::FLOAT;
+        parameters[i].defaultValue = ParseKV3("9.0");
+    }
+    for (const Case& c : cases) {
+        CSmartPropParameterValues values;
+        values.m_Values = {c.first, c.second};
+        values.Sync(parameters);
+        EXPECT_TRUE(values.Find(1)->IsEqual(ParseKV3(c.width))) << c.what;
+        EXPECT_TRUE(values.Find(2)->IsEqual(ParseKV3(c.height))) << c.what;
+    }
+}
+
 TEST(ParameterValues, AreOnlyReadAsWhatTheyCanBe) {
     using enum SmartPropDataType_t;
     const std::tuple<const char*, std::vector<SmartPropDataType_t>> cases[] = {

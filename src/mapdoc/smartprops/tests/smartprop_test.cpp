@@ -352,6 +352,59 @@ TEST_F(SmartPropTest, AValueWaitsUntilItsParameterHasItsTypeAgain) {
     EXPECT_EQ(value, "7");
 }
 
+// Parameters that show nothing, with the ids 1, 2 and so on.
+std::string Texts(std::initializer_list<const char*> names, const std::string& elements = "") {
+    std::string variables;
+    int id = 0;
+    for (const char* name : names)
+        variables +=
+            Modifier("Variable_String",
+                     "m_bExposeAsParameter = true m_DefaultValue = \"default\" m_nElementID = " + std::to_string(++id) +
+                         " m_VariableName = \"" + name + '"');
+    return File("m_Variables = [" + variables + "] m_Children = [" + elements + "]");
+}
+std::string GetTexts(CMapNode& prop, std::initializer_list<const char*> names) {
+    std::string texts;
+    for (const char* name : names) {
+        CUtlString value;
+        EXPECT_TRUE(prop.GetPropertyValue(name, value)) << name;
+        texts += value + ' ';
+    }
+    return texts;
+}
+
+TEST_F(SmartPropTest, AnotherOneInItsPlaceOnlyGetsValuesOfItsOwnNames) {
+    Write(Texts({"Width", "Top"}));
+    m_Workspace.Write("content/village/sign.ksmart", Texts({"Text", "Size", "Width"}));
+    CMapSmartProp *chosen = Make(), *replaced = Make();
+    for (CMapNode* prop : {chosen, replaced}) {
+        EXPECT_TRUE(prop->SetPropertyValue("Width", "7"));
+        EXPECT_TRUE(prop->SetPropertyValue("Top", "none"));
+    }
+    std::string stored = SaveText(m_Map);
+    undo.reset();
+    {
+        const CUndoScope choose("Choose");
+        EXPECT_TRUE(chosen->SetPropertyValue("smartPropFilename", "sign.ksmart"));
+    }
+    {
+        const CDisableUndo disableUndo;
+        CMapResourceReplacementTable table;
+        table.AddReplacement("prop.ksmart", "sign.ksmart");
+        replaced->ProcessResources(table);
+    }
+    for (size_t at = 0; (at = stored.find("prop.ksmart", at)) != stored.npos;) stored.replace(at, 4, "sign");
+    m_Workspace.Write("content/village/maps/replaced.kmap", stored);
+    CMapDoc loaded;
+    ASSERT_TRUE(loaded.LoadMapFile("maps/replaced.kmap"));
+    for (CMapNode* prop : {static_cast<CMapNode*>(chosen),
+                           static_cast<CMapNode*>(replaced),
+                           loaded.GetWorld()->FindNodeByReferenceID(chosen->m_nReferenceID)})
+        EXPECT_EQ(GetTexts(*prop, {"Text", "Size", "Width"}), "default default 7 ");
+    g_pDataModel->Undo();
+    EXPECT_EQ(GetTexts(*chosen, {"Width", "Top"}), "7 none ");
+}
+
 TEST_F(SmartPropTest, UndoKeepsToTheNewestDefinition) {
     const auto write = [&](const char* lastParameter) {
         std::string variables, elements;
