@@ -184,27 +184,42 @@ bool CSmartPropParameterValues::CanKnowByID(std::span<const SmartPropParameterDe
     });
 }
 
-void CSmartPropParameterValues::Sync(std::span<const SmartPropParameterDesc_t> parameters,
+bool CSmartPropParameterValues::Sync(std::span<const SmartPropParameterDesc_t> parameters,
                                      const CResourceName& smartProp) {
     std::span<const OwnerSign> signs = kOwnerSigns;
     if (!CanKnowByID(parameters, smartProp)) signs = signs.first(signs.size() - 1);
-    std::vector<const SmartPropParameterDesc_t*> owners(m_Values.size());
+    CUtlVector<SmartPropParameterValue_t> old = std::move(m_Values);
+    const size_t presentCount = old.size();
+    old.insert(old.end(), m_WaitingValues.begin(), m_WaitingValues.end());
+
+    std::vector<const SmartPropParameterDesc_t*> owners(old.size());
     const auto hasValue = [&](const SmartPropParameterDesc_t& parameter) {
         return std::ranges::find(owners, &parameter) != owners.end();
     };
-    for (const OwnerSign& sign : signs)
-        for (const SmartPropParameterDesc_t& parameter : parameters)
-            for (size_t i = 0; i < owners.size(); ++i)
-                if (!owners[i] && !hasValue(parameter) && HasSign(sign, m_Values[int(i)], parameter))
-                    owners[i] = &parameter;
+    const auto findOwners = [&](size_t begin, size_t end) {
+        for (const OwnerSign& sign : signs)
+            for (const SmartPropParameterDesc_t& parameter : parameters)
+                for (size_t i = begin; i < end; ++i)
+                    if (!owners[i] && !hasValue(parameter) && HasSign(sign, old[int(i)], parameter))
+                        owners[i] = &parameter;
+    };
+    findOwners(0, presentCount);
+    findOwners(presentCount, old.size());
 
-    CUtlVector<SmartPropParameterValue_t> values;
-    for (size_t i = 0; i < owners.size(); ++i)
-        if (owners[i]) values.push_back({owners[i]->parameterID, owners[i]->name, std::move(m_Values[int(i)].m_Value)});
+    m_Values = {};
+    m_WaitingValues = {};
+    for (size_t i = 0; i < owners.size(); ++i) {
+        auto& [id, name, value] = old[int(i)];
+        if (owners[i])
+            m_Values.push_back({owners[i]->parameterID, owners[i]->name, std::move(value)});
+        else if (!name.IsEmpty() &&
+                 std::ranges::none_of(parameters, [&](const auto& parameter) { return HasName(parameter, name); }))
+            m_WaitingValues.push_back({-1, name, std::move(value)});
+    }
     for (const SmartPropParameterDesc_t& parameter : parameters)
-        if (!hasValue(parameter)) values.push_back({parameter.parameterID, parameter.name, parameter.defaultValue});
-    m_Values = std::move(values);
+        if (!hasValue(parameter)) m_Values.push_back({parameter.parameterID, parameter.name, parameter.defaultValue});
     m_SmartProp = smartProp;
+    return std::any_of(owners.begin() + ptrdiff_t(presentCount), owners.end(), [](const auto* owner) { return owner; });
 }
 
 // --- Documents ------------------------------------------------------------------------------------------

@@ -104,9 +104,12 @@ class CSmartPropParameterValues {
     // parameter when that got another id, or another name and the value still fits; new parameters get their defaults.
     // Values of another smart prop only stay where the names are the same. Without `smartProp`, and in a loaded map,
     // which doesn't say whose they are, ids count when some of the names are still the same.
-    void Sync(std::span<const SmartPropParameterDesc_t> parameters, const CResourceName& smartProp = {});
+    // True when a value that has waited is back.
+    bool Sync(std::span<const SmartPropParameterDesc_t> parameters, const CResourceName& smartProp = {});
 
     CResourceName m_SmartProp; // whose values these are; empty: unknown
+    // Of parameters that are gone, for the case that they come back. They aren't saved.
+    CUtlVector<SmartPropParameterValue_t> m_WaitingValues;
 
 private:
     bool CanKnowByID(std::span<const SmartPropParameterDesc_t> parameters, const CResourceName& smartProp) const;

@@ -51,21 +51,50 @@ void CMapSmartProp::ReloadDefinition() {
     QueueEvaluation();
 }
 
-// Values and shapes stay with what has their names. Without a definition nothing is known of them, and all are kept.
+static auto IsNamed(const CUtlString& name) {
+    return [&name](const CMapNodeReference& shape) { return !K_stricmp_fast(shape.m_Name, name); };
+}
+
+// Values and shapes stay with what has their names, or wait until that is back. Without a definition nothing is known
+// of them, and all are kept.
 void CMapSmartProp::SyncSettings() {
     if (!m_pDefinition) return;
     const CSmartPropRoot& root = m_pDefinition->GetRoot();
-    CUtlVector<CMapNodeReference> shapes;
+    CUtlVector<CMapNodeReference> old = std::move(m_ShapeReferences), shapes;
+    old.insert(old.end(), m_WaitingShapes.begin(), m_WaitingShapes.end());
+    bool isBack = false; // something that has waited
     for (const CUtlString& name : root.CollectPathInputs()) {
-        const auto old = std::ranges::find_if(m_ShapeReferences,
-                                              [&](const auto& shape) { return !K_stricmp_fast(shape.m_Name, name); });
-        shapes.AddToTail();
-        if (old != m_ShapeReferences.end()) shapes.back() = *old;
+        isBack |= std::ranges::any_of(m_WaitingShapes, IsNamed(name));
+        const auto shape = std::ranges::find_if(old, IsNamed(name));
+        shapes.push_back(shape == old.end() ? CMapNodeReference() : *shape);
         shapes.back().m_Name = name;
+        std::erase_if(old, IsNamed(name));
     }
     m_ShapeReferences = std::move(shapes);
+    m_WaitingShapes = std::move(old);
     OwnShapeReferences();
-    m_Settings.m_ParameterValues.Sync(root.CollectParameters(), m_SmartPropFilename);
+    isBack |= m_Settings.m_ParameterValues.Sync(root.CollectParameters(), m_SmartPropFilename);
+    if (isBack && m_bSavedWithoutWaiting) MarkMapUnsaved();
+}
+
+bool CMapSmartProp::HasWaitingSettings() const {
+    return !m_WaitingShapes.empty() || !m_Settings.m_ParameterValues.m_WaitingValues.empty();
+}
+
+void CMapSmartProp::TakeWaitingSettings() {
+    const auto take = [](auto& list, auto& waiting) {
+        list.insert(list.end(), waiting.begin(), waiting.end());
+        waiting.clear();
+    };
+    take(m_ShapeReferences, m_WaitingShapes);
+    take(m_Settings.m_ParameterValues.m_Values, m_Settings.m_ParameterValues.m_WaitingValues);
+}
+
+// Nobody has edited the map, yet it has more than its file.
+void CMapSmartProp::MarkMapUnsaved() {
+    CMapRootElement* root = GetRootElement();
+    IMapFileReference* holder = root ? root->GetHolder() : nullptr;
+    if (holder && !g_pMapFileManager->IsOutdated(*holder)) root->MarkDocumentModified();
 }
 
 void CMapSmartProp::OnDefinitionLoaded() {
@@ -213,6 +242,7 @@ void CMapSmartProp::CopyFrom(const CMapNode& source, uint32_t flags) {
     if (const auto* prop = ElementCast<CMapSmartProp>(const_cast<CMapNode*>(&source)); prop && prop != this) {
         if (!(flags & MAPCOPY_STATE)) MarkModified();
         m_Settings = prop->m_Settings;
+        m_WaitingShapes = prop->m_WaitingShapes;
         m_Commands.clear();
         m_MovedLocators.clear();
         m_bSettingsChanged = true;
@@ -229,6 +259,7 @@ void CMapSmartProp::RemapReferences(const CloneMap& clones, bool dropOthers) {
     CMapTransform::RemapReferences(clones, dropOthers);
     CUtlVector<CMapNodeReference> references = m_ShapeReferences;
     for (CMapNodeReference& reference : references) reference.Remap(clones, dropOthers);
+    for (CMapNodeReference& reference : m_WaitingShapes) reference.Remap(clones, dropOthers);
     SetShapeReferences(references);
 }
 
@@ -255,6 +286,13 @@ static CUtlVector<SmartPropElementVertexData_t> KeepUsedVertexData(const CUtlVec
         if (!kept.m_Models.empty()) used.push_back(kept);
     }
     return used;
+}
+
+// What waits is in no file, unless the definition can't be read: then nobody knows whether it is gone.
+void CMapSmartProp::PreSaveToFile() {
+    if (HasWaitingSettings() && !GetDefinition()) TakeWaitingSettings();
+    m_bSavedWithoutWaiting = HasWaitingSettings();
+    CMapTransform::PreSaveToFile();
 }
 
 void CMapSmartProp::SaveKV3(CKV3TransferSaveContext& context) const {
@@ -301,12 +339,14 @@ void CMapSmartProp::ProcessResources(IMapResourceReplacementTable& table) {
     for (SmartPropElementVertexData_t& element : m_ElementVertexData)
         for (SmartPropModelVertexData_t& model : element.m_Models)
             replace(model.m_ModelName.Get(), [&](const CUtlString& text) { model.m_ModelName = text; });
-    for (SmartPropParameterValue_t& value : m_Settings.m_ParameterValues.m_Values)
-        if (value.m_Value.IsString())
-            replace(value.m_Value.GetString(), [&](const CUtlString& text) {
-                value.m_Value.SetString(text);
-                QueueEvaluation();
-            });
+    CSmartPropParameterValues& values = m_Settings.m_ParameterValues;
+    for (auto* list : {&values.m_Values, &values.m_WaitingValues})
+        for (SmartPropParameterValue_t& value : *list)
+            if (value.m_Value.IsString())
+                replace(value.m_Value.GetString(), [&](const CUtlString& text) {
+                    value.m_Value.SetString(text);
+                    QueueEvaluation();
+                });
 
     if (!table.IncludesGeneratedContent()) return;
     for (const SmartPropView_t& view : m_Views) {

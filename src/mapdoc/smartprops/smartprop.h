@@ -231,6 +231,7 @@ public:
     IBaseToolAttr* FindAttribute(const char* name) override;
     void GetPropertyNames(CUtlVector<CUtlString>& names) override;
     void CopyFrom(const CMapNode& source, uint32_t flags) override;
+    void PreSaveToFile() override;
     void SaveKV3(CKV3TransferSaveContext& context) const override;
     void LoadKV3(CKV3TransferLoadContext& context) override;
     void PostLoadFromFile() override;
@@ -256,6 +257,9 @@ private:
 
     void OnDefinitionLoaded();
     void SyncSettings();
+    bool HasWaitingSettings() const;
+    void TakeWaitingSettings();
+    void MarkMapUnsaved();
     void OwnShapeReferences() {
         for (CMapNodeReference& reference : m_ShapeReferences) reference.SetOwner(*this);
     }
@@ -265,6 +269,7 @@ private:
     void KeepMovedLocators();
 
     CSmartPropInstanceData m_Settings;
+    CUtlVector<CMapNodeReference> m_WaitingShapes; // that the definition lacks at the moment
     std::shared_ptr<const CSmartPropDefinition> m_pDefinition;
     std::vector<std::unique_ptr<CMapSmartPropParameter>> m_Parameters;
     std::vector<SmartPropView_t> m_Views;
@@ -273,6 +278,7 @@ private:
     AABB_t m_Bounds;           // of the main view, in the node's own space
     float m_flBoundsScale = 1; // of the node, at that time
     bool m_bDefinitionLoaded = false;
+    bool m_bSavedWithoutWaiting = false;
     bool m_bSettingsChanged = true; // since the last evaluation
     bool m_bUpdatingLocators = false;
     // Where the user has put handles since the last evaluation, relative to the node.

@@ -405,6 +405,50 @@ TEST_F(SmartPropTest, AnotherOneInItsPlaceOnlyGetsValuesOfItsOwnNames) {
     EXPECT_EQ(GetTexts(*chosen, {"Width", "Top"}), "7 none ");
 }
 
+TEST_F(SmartPropTest, WhatIsTakenOutOfItsFileComesBackWithIt) {
+    const std::string whole = Texts({"Width", "Top"}, Element("PlaceOnPath", "m_PathName = \"Road\""));
+    const std::string part = Texts({"Width"});
+    const auto write = [&](const std::string& text) {
+        Write(text);
+        m_Map.FrameUpdate();
+    };
+    const auto* road = m_Map.CreateNode<CMapPath>("road");
+    write(whole);
+    CMapSmartProp* prop = Make();
+    EXPECT_TRUE(prop->SetPropertyValue("Top", "none"));
+    CUtlVector<CMapNodeReference> shapes = prop->m_ShapeReferences;
+    ASSERT_EQ(shapes.Count(), 1);
+    shapes[0].SetTarget(road);
+    prop->SetShapeReferences(shapes);
+    const auto expectAll = [&](CMapSmartProp& of, const char* when) {
+        EXPECT_EQ(GetTexts(of, {"Width", "Top"}), "default none ") << when;
+        ASSERT_EQ(of.m_ShapeReferences.Count(), 1) << when;
+        EXPECT_TRUE(of.m_ShapeReferences[0].Find(of)) << when;
+    };
+    SaveText(m_Map);
+    write(part);
+    EXPECT_FALSE(prop->FindAttribute("Top"));
+    write(whole);
+    expectAll(*prop, "at once");
+    EXPECT_FALSE(m_Map.HasUnsavedChanges());
+
+    write(part);
+    EXPECT_THAT(SaveText(m_Map), testing::Not(HasSubstr("none")));
+    write(whole);
+    expectAll(*prop, "after the map was saved without it");
+    EXPECT_TRUE(m_Map.HasUnsavedChanges());
+
+    write(part);
+    write("broken");
+    SaveText(m_Map, "maps/copy.kmap");
+    write(whole);
+    expectAll(*prop, "after the file was broken");
+    CMapDoc loaded;
+    ASSERT_TRUE(loaded.LoadMapFile("maps/copy.kmap"));
+    loaded.FrameUpdate();
+    expectAll(*loaded.GetWorld()->GetAllChildrenOfType<CMapSmartProp>()[0], "in a map that was saved meanwhile");
+}
+
 TEST_F(SmartPropTest, UndoKeepsToTheNewestDefinition) {
     const auto write = [&](const char* lastParameter) {
         std::string variables, elements;
