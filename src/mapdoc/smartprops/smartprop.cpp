@@ -3,6 +3,7 @@
 #include "mapdoc/smartprops/smartprop.h"
 
 #include "mapdoc/helperfactory.h"
+#include "mapdoc/maptrees.h"
 #include "mapdoc/resources.h"
 #include "mapdoc/smartprops/parameter.h"
 #include "mapdoc/smartprops/smartproplocator.h"
@@ -290,9 +291,14 @@ static CUtlVector<SmartPropElementVertexData_t> KeepUsedVertexData(const CUtlVec
 
 // What waits is in no file, unless the definition can't be read: then nobody knows whether it is gone.
 void CMapSmartProp::PreSaveToFile() {
-    if (HasWaitingSettings() && !GetDefinition()) TakeWaitingSettings();
-    m_bSavedWithoutWaiting = HasWaitingSettings();
+    if (HasWaitingSettings() && (IsTreeCopied() || !GetDefinition())) TakeWaitingSettings();
+    if (!IsTreeCopied()) m_bSavedWithoutWaiting = HasWaitingSettings();
     CMapTransform::PreSaveToFile();
+}
+
+void CMapSmartProp::PostSaveToFile() {
+    CMapTransform::PostSaveToFile();
+    if (IsTreeCopied() && m_bDefinitionLoaded) SyncSettings(); // they wait again
 }
 
 void CMapSmartProp::SaveKV3(CKV3TransferSaveContext& context) const {

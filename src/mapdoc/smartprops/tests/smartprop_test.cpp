@@ -447,6 +447,17 @@ TEST_F(SmartPropTest, WhatIsTakenOutOfItsFileComesBackWithIt) {
     ASSERT_TRUE(loaded.LoadMapFile("maps/copy.kmap"));
     loaded.FrameUpdate();
     expectAll(*loaded.GetWorld()->GetAllChildrenOfType<CMapSmartProp>()[0], "in a map that was saved meanwhile");
+
+    write(part);
+    CMapDoc town;
+    ASSERT_TRUE(town.NewMap("maps/town.kmap"));
+    auto* room = town.CreateNode<CMapPrefab>("room");
+    room->SetTargetMapPath("maps/test.kmap");
+    town.FrameUpdate();
+    write(whole);
+    town.FrameUpdate();
+    expectAll(*prop, "after others got a copy of the map");
+    expectAll(*room->GetTargetRoot()->m_World->GetAllChildrenOfType<CMapSmartProp>()[0], "in the copy");
 }
 
 TEST_F(SmartPropTest, UndoKeepsToTheNewestDefinition) {
