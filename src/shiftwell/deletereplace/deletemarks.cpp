@@ -4,9 +4,9 @@
 #include "copyrename/handlermap.h"
 #include "copyrename/loadcontext.h"
 #include "copyrename/names.h"
-#include "iface/assetsystem.h"
 #include "iface/filesystem.h"
 #include "iface/globals.h"
+#include "shiftwell/deletereplace/sparedpictures.h"
 #include "shiftwell/runs/namesakes.h"
 
 #include <algorithm>
@@ -74,19 +74,6 @@ static bool IsOrphan(const CCopyRename_Base& handler) {
     return std::ranges::none_of(GetReferrers(handler), [&](const auto& name) { return Keeps(name, handler); });
 }
 
-// Materials also name pictures in blocks whose references don't follow. Only the host knows of these. Answers one who
-// needs the picture and stays, or "".
-static CUtlString FindReferrerKnownToHost(const CCopyRename_Base& handler) {
-    if (!handler.IsBitmap() && !HasExtension("ktex", GetFileExtension(handler.m_sFileName))) return "";
-    const IAsset* asset = g_pAssetSystem->FindAsset(handler.m_sFileName.c_str());
-    CUtlVector<IAsset*> referrers;
-    if (asset) asset->GetReferencersA(&referrers);
-    if (asset) asset->GetReferencersB(&referrers);
-    const auto found = std::ranges::find_if(
-        referrers, [&](const IAsset* referrer) { return referrer != asset && Keeps(referrer->GetName(), handler); });
-    return found == referrers.end() ? "" : (*found)->GetName();
-}
-
 // --- Marks ---
 
 // Of a file that wasn't opened, nobody knows where it lies and what it needs.
@@ -110,7 +97,7 @@ void MarkOrphans(const CUtlVector<CCopyRename_Base*>& deletedHandlers, AssetMark
             auto& [referrers, next] = found->second;
             if (isNew) referrers = GetReferrers(*child);
             while (next < referrers.Count() && !Keeps(referrers[next], *child)) ++next;
-            if (next < referrers.Count() || !FindReferrerKnownToHost(*child).empty()) continue;
+            if (next < referrers.Count() || !FindReferrerKnownToHost(*child, FileOp::Delete).empty()) continue;
 
             marks.autoMarked.insert(child);
             const bool isModel = GetFileExtension(child->m_sFileName) == "kmdl";
@@ -138,21 +125,9 @@ bool KeepNeededOrphans(const CCopyRename_LoadContext& context, AssetMarks_t& mar
     bool isAnyKept = false;
     for (CCopyRename_Base* handler : context.GetAllHandlers()) {
         if (!marks.autoMarked.contains(handler) || handler->GetFileAction() != FileOp::Delete) continue;
-        if (IsOrphan(*handler) && FindReferrerKnownToHost(*handler).empty()) continue;
+        if (IsOrphan(*handler) && FindReferrerKnownToHost(*handler, FileOp::Delete).empty()) continue;
         Keep(handler, marks, true);
         isAnyKept = true;
     }
     return isAnyKept;
-}
-
-std::map<CUtlString, CUtlString> FindSparedPictures(const CUtlVector<CCopyRename_Base*>& deletedHandlers,
-                                                    const AssetMarks_t& marks) {
-    std::map<CUtlString, CUtlString> spared;
-    for (const CCopyRename_Base* deleted : deletedHandlers)
-        for (const CCopyRename_Base* child : deleted->GetDirectChildren()) {
-            if (child->GetFileAction() == FileOp::Delete || IsProtected(*child, marks) || !IsOrphan(*child)) continue;
-            const CUtlString referrer = FindReferrerKnownToHost(*child);
-            if (!referrer.empty()) spared[child->m_sFileName] = referrer;
-        }
-    return spared;
 }

@@ -4,8 +4,6 @@
 
 #include "copyrename/handler.h"
 
-#include <map>
-
 class CCopyRename_LoadContext;
 
 // Where a reference leads once its file has been deleted. Some files find the next one of the name in another mod.
@@ -46,10 +44,6 @@ CUtlVector<CUtlString> GetDanglingReferrers(const CCopyRename_Base& handler);
 // Marks what is left without a referrer once these files are gone, in the mods of those that referred to it. Protected
 // files stay, and so do models, and pictures that the host's asset system knows to be needed.
 void MarkOrphans(const CUtlVector<CCopyRename_Base*>& deletedHandlers, AssetMarks_t& marks);
-
-// Such pictures below these files, each with one of those who need it.
-std::map<CUtlString, CUtlString> FindSparedPictures(const CUtlVector<CCopyRename_Base*>& deletedHandlers,
-                                                    const AssetMarks_t& marks);
 
 // Undoes the deletion of a file, and of what it refers to.
 void KeepWithChildren(CCopyRename_Base* handler, AssetMarks_t& marks);

@@ -4,6 +4,7 @@
 #include "copyrename/handlermap.h"
 #include "copyrename/openreferences.h"
 #include "shiftwell/deletereplace/referrerentries.h"
+#include "shiftwell/deletereplace/sparedpictures.h"
 #include "shiftwell/runs/assetrun.h"
 #include "shiftwell/runs/codereferences.h"
 #include "shiftwell/runs/fileoperations.h"
@@ -111,20 +112,12 @@ static void DeleteFile(CAssetRun& run, const CopyRenameRequest_t& request, const
     run.CountDone();
 }
 
-static void ReportSparedPictures(const CopyRenameRequest_t& request, const AssetMarks_t& marks, CBufferString& report) {
-    CUtlVector<CCopyRename_Base*> deleted;
-    for (const CopyRenameFileEntry_t& entry : request.entries)
-        if (!entry.bEditOnly) deleted.push_back(entry.handler);
-    for (const auto& [picture, referrer] : FindSparedPictures(deleted, marks))
-        report.Append(FormatHtml("&nbsp;&nbsp;%s stays, since %s refers to it.<br>\n", picture, referrer));
-}
-
 AssetRunResult_t RunDelete(const CUtlVector<CCopyRename_Base*>& chosen, const AssetMarks_t& marks,
                            CopyRenameRequest_t& request, QWidget* parent) {
     AddEntries(chosen, marks, request);
     CAssetRun run(AssetRunKind::Delete, request, parent);
     run.LoadCodeReferences();
-    ReportSparedPictures(request, marks, run.m_Report);
+    ReportSparedPictures(request, FileOp::Delete, run.m_Report);
     const bool canBegin = run.CheckFiles([&](const auto& entry) { return CheckEntry(run, request, entry); });
     for (CopyRenameFileEntry_t& entry : request.entries) {
         if (!canBegin || !run.BeginFile(entry)) break;

@@ -5,6 +5,7 @@
 #include "iface/assetsystem.h"
 #include "iface/filesystem.h"
 #include "iface/globals.h"
+#include "shiftwell/deletereplace/sparedpictures.h"
 #include "shiftwell/rename/renamelist.h"
 #include "shiftwell/runs/namesakes.h"
 
@@ -86,7 +87,7 @@ void SelectInitialMoveSet(CCopyRename_LoadContext& context, const NameFilter& fi
         if (file->GetFileAction() != FileOp::Move || isChosen.contains(file) || file->IsPlaceholder()) continue;
         if (!file->IsContentFileMissing() &&
             !g_pFullFileSystem->IsFileInReadOnlySearchPath(file->m_sContentPath.c_str()) &&
-            !referrers.DoesAnyKeep(*file))
+            !referrers.DoesAnyKeep(*file) && FindReferrerKnownToHost(*file, FileOp::Move).empty())
             continue;
         file->m_nFileAction = FileOp::Keep;
         // What was to move for its sake alone may have to stay as well.

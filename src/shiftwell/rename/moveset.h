@@ -9,8 +9,8 @@
 // along.
 CUtlVector<CUtlString> SetFileOpRecursive(CCopyRename_Base& root, FileOp operation, const NameFilter& filter);
 
-// What a move takes along at first: the chosen files, and of what they refer to everything in their
-// own mods that no file needs that stays. A map leaves its contents where they are.
+// What a move takes along at first: the chosen files, and of what they refer to everything in their own mods that no
+// file needs that stays, nor one whose reference doesn't follow. A map leaves its contents where they are.
 void SelectInitialMoveSet(CCopyRename_LoadContext& context, const NameFilter& filter);
 
 // Files with very many references to them stay after all. Answers what to tell the user as HTML, "" when there are

@@ -8,6 +8,7 @@
 #include "iface/globals.h"
 #include "morv0/logging.h"
 #include "morv0/platform.h"
+#include "shiftwell/deletereplace/sparedpictures.h"
 #include "shiftwell/rename/moveset.h"
 #include "shiftwell/rename/renamelistview.h"
 #include "shiftwell/rename/renamenotes.h"
@@ -453,6 +454,7 @@ void CQRenameDialog::ProcessFiles() {
     bool isDone = !isPreview;
     {
         CAssetRun run(m_bMove ? AssetRunKind::Move : AssetRunKind::Copy, request, this);
+        if (m_bMove) ReportSparedPictures(request, FileOp::Move, run.m_Report);
         isDone &= ProcessRenameRequest(run, request);
         if (isPreview && m_bMovesChecked && std::ranges::any_of(m_List.lines, &AssetFileToRename_t::IsMoved) &&
             GetAssetsCache().IsUpToDate())

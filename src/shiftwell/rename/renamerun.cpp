@@ -8,6 +8,7 @@
 #include "iface/filesystem.h"
 #include "iface/globals.h"
 #include "shiftwell/deletereplace/referrerentries.h"
+#include "shiftwell/deletereplace/sparedpictures.h"
 #include "shiftwell/rename/renamecheck.h"
 #include "shiftwell/rename/savedmeanwhile.h"
 #include "shiftwell/runs/codereferences.h"
@@ -105,6 +106,7 @@ private:
     struct File {
         std::string copied, removed, rewritten; // its parts of the report
         MovedFile_t before;                     // when it moves
+        CUtlString leftReferrer;                // one whose reference doesn't follow the move
     };
 
     const CopyRenameRequest_t& MovesFor(const CopyRenameFileEntry_t& entry) const {
@@ -125,6 +127,8 @@ private:
         return m_Run.CheckFiles([&](const CopyRenameFileEntry_t& entry) {
             const size_t row = &entry - m_Request.entries.data();
             if (entry.bMove) m_Files[row].before = ExamineMovedFile(entry);
+            if (entry.bMove && !IsSameAssetName(entry.sourceName, entry.destinationName))
+                m_Files[row].leftReferrer = FindReferrerKnownToHost(*entry.handler, FileOp::Move);
             Describe(entry);
             if (CheckFile(entry, conflicts[row])) return true;
             ReportCode(entry);
@@ -189,6 +193,8 @@ private:
             const bool isDone = m_Run.Check(GetOperation(entry)(m_Request, entry, &m_Report));
             if (problem.text) Warn(problem.text, problem.path);
             if (isDone) NoteInheritedFiles(entry);
+            if (const CUtlString& name = m_Files[row].leftReferrer; isDone && !name.empty())
+                Warn("Goes on naming this file by its old name, in a block that doesn't follow moves", name);
             Keep(m_Files[row].copied);
             ReportCode(entry);
             Keep(m_Files[row].rewritten);

@@ -7,6 +7,7 @@
 #include "iface/assetsystem.h"
 #include "iface/filesystem.h"
 #include "iface/globals.h"
+#include "shiftwell/deletereplace/sparedpictures.h"
 #include "shiftwell/rename/moveset.h"
 #include "shiftwell/rename/renamecheck.h"
 #include "shiftwell/rename/renamelook.h"
@@ -192,6 +193,23 @@ TEST(MoveSet, TakesAlongWhatNoOtherFileNeeds) {
     EXPECT_TRUE(request.entries[4].bEditOnly);
     EXPECT_EQ(request.entries[4].handler->GetFileAction(), FileOp::RemapReferences);
     EXPECT_EQ(files.context->FindHandler("wall.kdata")->GetFileAction(), FileOp::Keep);
+}
+
+TEST(MoveSet, LeavesAPictureThatAMaterialNamesInABlockOfItsOwn) {
+    const auto material = [](const char* keys) { return std::string("\"Layer0\"\n{\n") + keys + "\n}\n"; };
+    for (const bool areBothChosen : {false, true}) {
+        Files files({{"old.kmat", material("\"TextureColor\" \"wood.png\" \"TextureNormal\" \"bark.png\"")},
+                     {"cheap.kmat", material("\"Fallback\" { \"TextureColor\" \"wood.png\" }")},
+                     {"wood.png", ""},
+                     {"bark.png", ""}},
+                    {"old.kmat", areBothChosen ? "cheap.kmat" : "old.kmat"});
+        SelectInitialMoveSet(*files.context, files.filter);
+        files.List();
+        EXPECT_TRUE(files.Lines().starts_with("old.kmat Move\n wood.png Keep\n bark.png Move\n")) << files.Lines();
+        CBufferString report;
+        ReportSparedPictures(MakeRenameRequest(files.list, {}), FileOp::Move, report);
+        EXPECT_EQ(report, "&nbsp;&nbsp;wood.png stays, since cheap.kmat refers to it.<br>\n");
+    }
 }
 
 TEST(MoveSet, RewritesTheOriginalOfACopy) {

@@ -462,6 +462,8 @@ TEST(MoveAssets, TheVerdictCountsTheWarnings) {
     Camp camp;
     for (const char* name : {"coal.png", "coal.txt", "coal_mip0.png"})
         camp.Write(std::string("content/village/materials/") + name, "");
+    camp.Write("content/village/materials/cheap.kmat",
+               "\"Layer0\"\n{\n\t\"Fallback\" { \"TextureColor\" \"materials/ash.png\" }\n}\n");
     const std::string locked = "content/village/scripts/locked.kdata";
     camp.Write(locked, "");
     camp.Reopen();
@@ -473,7 +475,8 @@ TEST(MoveAssets, TheVerdictCountsTheWarnings) {
     EXPECT_TRUE(outcome.succeeded) << outcome.report;
     for (const char* text : {"Nobody knows what these files refer to",
                              "stays, and belongs to the new one now:<br>&nbsp;&nbsp;materials/coal_mip0.png<br>",
-                             "WARNING: 2 warnings reported"})
+                             "a block that doesn't follow moves:<br>&nbsp;&nbsp;materials/cheap.kmat<br>",
+                             "WARNING: 3 warnings reported"})
         EXPECT_NE(outcome.report.find(text), std::string::npos) << text << outcome.report;
 }
 
