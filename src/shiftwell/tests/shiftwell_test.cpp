@@ -334,9 +334,10 @@ TEST(Workspaces, WindowsCloseWithTheConnection) {
         const int windows = assets.Count() == 2 ? 7 : 3; // delete, replace and statistics open without assets
         OpenAllWindows(assets);
         EXPECT_EQ(std::ranges::count_if(QApplication::topLevelWidgets(), &QWidget::isVisible), windows);
-        for (const QWidget* window : QApplication::topLevelWidgets())
-            if (window->isVisible()) // menus aren't
-                EXPECT_LT(window->palette().color(QPalette::Base).lightness(), 128) << "our texts are light";
+        for (const QWidget* window : QApplication::topLevelWidgets()) {
+            if (!window->isVisible()) continue; // menus
+            EXPECT_LT(window->palette().color(QPalette::Base).lightness(), 128) << "our texts are light";
+        }
         for (int i = 0; i < 20; ++i) QApplication::processEvents();
         System().Shutdown();
         System().Disconnect();
