@@ -71,9 +71,11 @@ static WristBone_t ResolveWristBone(const CModel& model, const CWristBone& wrist
     const Quaternion pointed = QuaternionMultiply(
         RotationBetweenVectors(QuaternionRotate(bound.orientation, wrist.m_vForwardLS), forward), bound.orientation);
     const float roll = SignedAngleAroundAxis(QuaternionRotate(pointed, wrist.m_vUpLS), up, forward);
-    const CTransform resting{wrist.m_vOffset + place,
-                             bound.scale,
-                             QuaternionMultiply(AxisAngleQuaternion(roll * kRadiansToDegrees, forward), pointed)};
+    const Quaternion turned = QuaternionMultiply(AxisAngleQuaternion(roll * kRadiansToDegrees, forward), pointed);
+    // The offset leads from the bone to the middle of all wrist bones, in the bind pose.
+    const Vector toMiddle =
+        QuaternionRotate(QuaternionMultiply(turned, InverseRotation(bound.orientation)), wrist.m_vOffset);
+    const CTransform resting{place - toMiddle, bound.scale, turned};
     result.m_xOffsetTransformMS = ConcatCTransforms(InvertCTransform(hand[kWrist]), resting);
     return result;
 }

@@ -98,9 +98,12 @@ TEST(SkeletalInput, WristBonesSitOnTheReferenceHand) {
     CWristBone& wrist = settings.m_wristBones.emplace_back();
     wrist.m_name = "wrist";
     wrist.m_vForwardLS = {1, 0, 0};
+    CWristBone second = wrist;
+    second.m_vOffset = {-2, 0, 0}; // it is beyond the middle of the wrist
+    settings.m_wristBones.push_back(second);
     settings.m_fingers.emplace_back().m_tipParentBoneName = "no such bone";
     const SkeletalInputOpFixedSettings_t resolved = ResolveHandSettings(test.test.model, settings);
-    ASSERT_EQ(resolved.m_wristBones.Count(), 1);
+    ASSERT_EQ(resolved.m_wristBones.Count(), 2);
     EXPECT_EQ(resolved.m_wristBones[0].m_boneIndex, 1);
     EXPECT_EQ(resolved.m_fingers[0].m_tipParentBoneIndex, -1);
     const std::span<const CTransform> hand = GetHandReferencePose(0);
@@ -108,4 +111,6 @@ TEST(SkeletalInput, WristBonesSitOnTheReferenceHand) {
     const Vector forward = VectorNormalized((hand[7].position + hand[22].position) * 0.5f - hand[1].position);
     EXPECT_LT((placed.position - hand[1].position).Length(), 1e-3f);
     EXPECT_LT((QuaternionForward(placed.orientation) - forward).Length(), 1e-3f);
+    const CTransform beyond = ConcatCTransforms(hand[1], resolved.m_wristBones[1].m_xOffsetTransformMS);
+    EXPECT_LT((beyond.position - (hand[1].position + forward * 2)).Length(), 1e-3f);
 }
