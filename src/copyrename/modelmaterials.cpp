@@ -402,11 +402,12 @@ void NameFilesInSkins(CReferenceVisitor& visit, KeyValues3& document, const Mate
     KeyValues3* root = document.FindMember("rootNode");
     if (!root) return;
     std::vector<std::string> newNames, newNamesOfSkin; // of files that the model shows, and that the skin replaces
-    const auto add = [&](std::vector<std::string>& names, const std::string& file) {
-        if (const CopyRenameFileEntry_t* move = visit.FindMovedFile(file)) names.push_back(move->destinationName);
-    };
     const auto contains = [](const std::vector<std::string>& names, const std::string& name) {
         return std::ranges::any_of(names, [&](const std::string& other) { return IsSameAssetName(other, name); });
+    };
+    const auto add = [&](std::vector<std::string>& names, const std::string& file) {
+        const CopyRenameFileEntry_t* move = visit.FindMovedFile(file);
+        if (move && !contains(names, move->destinationName)) names.push_back(move->destinationName);
     };
     for (const MeshMaterial_t& material : materials) add(newNames, material.file);
     for (const auto& [name, file] : defaultRemaps.pairs) add(newNames, file);
@@ -414,17 +415,31 @@ void NameFilesInSkins(CReferenceVisitor& visit, KeyValues3& document, const Mate
         if (!IsClass(skin, {"MaterialGroup"})) return;
         MaterialRemapSet known;
         AddRemaps(skin, known);
+        const auto isTaken = [&](const std::string& name) {
+            return contains(newNamesOfSkin, name) || (known.Map(name) && contains(newNames, name));
+        };
+        const auto nameFile = [&](const std::string& file, const std::string* to) {
+            if (!to) to = known.Map(file);
+            for (const MeshMaterial_t& material : materials) // which may show it by other names
+                if (!to && IsSameAssetName(material.file, file)) to = known.Map(material.names);
+            AddRemap(skin, file, to ? *to : file, false);
+        };
         newNamesOfSkin.clear();
         for (const auto& [from, to] : known.pairs) add(newNamesOfSkin, from);
+        for (size_t count = SIZE_MAX; count != newNamesOfSkin.size();) { // the files named below may take further names
+            count = newNamesOfSkin.size();
+            for (const auto& [name, file] : defaultRemaps.pairs)
+                if (isTaken(name)) add(newNamesOfSkin, file);
+            for (const MeshMaterial_t& material : materials)
+                if (contains(newNamesOfSkin, material.file)) add(newNamesOfSkin, material.file);
+        }
         for (const auto& [name, file] : defaultRemaps.pairs) {
-            const std::string* to = known.Map(name);
-            const bool isTaken = contains(newNamesOfSkin, name) || (to && contains(newNames, name));
-            if (!isTaken || IsSameAssetName(name, file)) continue;
-            AddRemap(skin, file, to ? *to : file, false);
+            if (!isTaken(name) || IsSameAssetName(name, file)) continue;
+            nameFile(file, known.Map(name));
             RemoveRemap(skin, name);
         }
         for (const MeshMaterial_t& material : materials) // which move at the same time
-            if (contains(newNamesOfSkin, material.file)) AddRemap(skin, material.file, material.file, false);
+            if (contains(newNamesOfSkin, material.file)) nameFile(material.file, nullptr);
     });
 }
 

@@ -269,4 +269,35 @@ TEST_F(Materials, SkinsReplaceWhatTheyDidWhenAnotherMaterialTakesAnOldName) {
     }
 }
 
+TEST_F(Materials, SkinsReplaceWhatTheyDidWhenMaterialsTakeTheNamesOfOneAnother) {
+    const struct {
+        const char *defaults, *skin;
+        Moves moves;
+    } cases[] = {
+        {R"({ from = "b.kmat" to = "e.kmat" })",
+         R"({ from = "c.kmat" to = "red.kmat" })",
+         {{"a.kmat", "b.kmat"}, {"c.kmat", "a.kmat"}}},
+        {R"({ from = "a.kmat" to = "c.kmat" })",
+         R"({ from = "b.kmat" to = "red.kmat" }, { from = "a.kmat" to = "red.kmat" })",
+         {{"c.kmat", "e.kmat"}, {"b.kmat", "c.kmat"}}},
+    };
+    for (const auto& [defaults, skin, moves] : cases) {
+        TestWorkspace workspace{{"content/village/a.kmdl",
+                                 ModelText(std::string(R"(
+            { _class = "RenderMeshList" children = [ { _class = "RenderMeshFile" filename = "a.smd" } ] },
+            { _class = "MaterialGroupList" children = [
+                { _class = "DefaultMaterialGroup" remaps = [ )") +
+                                           defaults + R"( ] },
+                { _class = "MaterialGroup" name = "red" remaps = [ )" +
+                                           skin + " ] } ] }")},
+                                {"content/village/a.smd", ModelMaker::MakeSmd({"a", "b", "c"})}};
+        for (const std::string file : {"a.kmat", "b.kmat", "c.kmat", "e.kmat", "red.kmat"})
+            if (file != moves[0].second) workspace.Write("content/village/" + file, "{}");
+        workspace.Reopen();
+        const std::vector<std::string> look = DescribeLook(workspace, moves);
+        Apply(workspace, moves);
+        EXPECT_EQ(ToSet(DescribeLook(workspace)), ToSet(look)) << workspace.Read("content/village/a.kmdl");
+    }
+}
+
 } // namespace
