@@ -64,7 +64,7 @@ bool IsBesides(const TextureTriangle& a, const TextureTriangle& b) {
 } // namespace
 
 void FindTexcoordOverlaps(const CPolygonMeshData& mesh, std::span<const FaceHandle_t> faces, int texcoordStream,
-                          const std::function<bool(int, int)>& isWanted, const std::function<void(int, int)>& visit) {
+                          const std::function<bool(int, int)>& isWanted, const std::function<bool(int, int)>& visit) {
     std::vector<TextureTriangle> triangles = CutIntoTriangles(mesh, faces, texcoordStream);
     const bool isColumn = MeasureCrowding(triangles, &Vector2D::y) < MeasureCrowding(triangles, &Vector2D::x);
     for (auto& [corners, face, mins, maxs] : triangles) {
@@ -79,6 +79,6 @@ void FindTexcoordOverlaps(const CPolygonMeshData& mesh, std::span<const FaceHand
         for (size_t j = i + 1; j < triangles.size() && triangles[j].mins.x <= triangles[i].maxs.x; ++j) {
             const TextureTriangle &a = triangles[i], &b = triangles[j];
             if (a.maxs.y < b.mins.y || b.maxs.y < a.mins.y || !isWanted(a.face, b.face)) continue;
-            if (!IsBesides(a, b) && !IsBesides(b, a)) visit(a.face, b.face);
+            if (!IsBesides(a, b) && !IsBesides(b, a) && !visit(a.face, b.face)) return;
         }
 }

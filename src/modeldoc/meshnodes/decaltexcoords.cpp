@@ -60,6 +60,8 @@ bool IsMirrored(const CPolygonMeshData& mesh, int stream, FaceHandle_t face) {
 // meet, all others wherever it happens.
 std::vector<CUtlVector<FaceHandle_t>> SeparateOverlaps(const CPolygonMeshData& mesh, int stream,
                                                        const CUtlVector<FaceHandle_t>& island) {
+    constexpr size_t kMaxOverlaps = 256; // of a face, on average
+    size_t overlapsLeft = island.size() * kMaxOverlaps;
     std::unordered_map<FaceHandle_t, std::vector<FaceHandle_t>> overlaps;
     FindTexcoordOverlaps(
         mesh,
@@ -69,10 +71,15 @@ std::vector<CUtlVector<FaceHandle_t>> SeparateOverlaps(const CPolygonMeshData& m
         [&](int a, int b) {
             overlaps[island[a]].push_back(island[b]);
             overlaps[island[b]].push_back(island[a]);
+            return --overlapsLeft > 0;
         });
     if (overlaps.empty()) return {island};
 
     std::vector<CUtlVector<FaceHandle_t>> parts;
+    if (overlapsLeft == 0) { // tiles that are mirrored again and again; to compare them all would take minutes
+        for (const FaceHandle_t face : island) parts.push_back({face});
+        return parts;
+    }
     std::unordered_map<FaceHandle_t, size_t> partOf;
     bool isMirrored = false; // the part that is being made
     const auto join = [&](FaceHandle_t face) {

@@ -19,7 +19,7 @@ void CModelDocMeshModifier_MeshOpSelectFacesWithOverlappingUVs::ApplyOperation(M
         faces,
         stream,
         [&](int a, int b) { return !overlaps[a] || !overlaps[b]; },
-        [&](int a, int b) { overlaps[a] = overlaps[b] = true; });
+        [&](int a, int b) { return overlaps[a] = overlaps[b] = true; });
     for (int face = 0; face < faces.Count(); ++face)
         if (overlaps[face]) m_Selection.m_Faces.push_back(faces[face]);
 }

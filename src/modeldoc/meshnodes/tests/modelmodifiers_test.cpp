@@ -268,7 +268,7 @@ TEST_F(ModelModifiers, FacesThatShareTheirTextureHaveTheirOwnDecals) {
                 mesh.f,
                 result.m_FaceVertices.m_Streams.FindStreamByName(stream),
                 [](int a, int b) { return a != b; },
-                [&](int, int) { found = true; });
+                [&](int, int) { return !(found = true); });
             return found;
         };
         EXPECT_TRUE(overlaps("texcoord"));
