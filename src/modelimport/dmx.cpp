@@ -117,7 +117,7 @@ public:
             for (const CDmxElement* control : GetElements(&element, "controls"))
                 if (control) controls.push_back(GetName(*control));
         });
-        m_MorphNames = NameMorphs(m_Scene, std::move(controls));
+        m_MorphNames = NameMorphs(m_Scene, controls);
         for (const CDmxElement* combination : combinations) ReadControls(*combination);
         AddDefaultMorphControls(m_Scene);
         for (const CDmxElement* clip : GetElements(m_Root.FindElement("animationList"), "animations"))

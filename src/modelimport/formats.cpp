@@ -43,10 +43,11 @@ SceneTake* AddTake(Scene& scene, const std::string& name, float frameRate, doubl
         SceneTake{name, frameRate, std::vector<std::vector<CTransform>>(size_t(count), rest), {}});
 }
 
-SceneNames NameMorphs(Scene& scene, std::vector<std::string> controls) {
-    std::vector<std::string> names = std::move(controls);
+SceneNames NameMorphs(Scene& scene, std::span<const std::string> controls) {
+    std::vector<std::string> names; // morphs first: documents may name the one without a number
     for (const SceneMesh& mesh : scene.meshes)
         for (const SceneMorph& morph : mesh.morphs) names.push_back(morph.name);
+    names.insert(names.end(), controls.begin(), controls.end());
     const SceneNames valid(names);
     for (SceneMesh& mesh : scene.meshes)
         for (SceneMorph& morph : mesh.morphs) morph.name = valid.Get(morph.name);

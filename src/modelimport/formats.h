@@ -18,7 +18,7 @@ Color ToColor(float red, float green, float blue, float alpha = 1); // of number
 SceneTake* AddTake(Scene& scene, const std::string& name, float frameRate, double seconds);
 // Gives the morphs of all meshes valid names. The result also has those of the controls, which are equal for equal
 // ones.
-SceneNames NameMorphs(Scene& scene, std::vector<std::string> controls = {});
+SceneNames NameMorphs(Scene& scene, std::span<const std::string> controls = {});
 // A control for each morph of the meshes that no rule drives yet, and a rule that makes it follow.
 void AddDefaultMorphControls(Scene& scene);
 

@@ -636,6 +636,15 @@ TEST_F(ModelImport, NumbersThatAreNoneAreReplaced) {
     EXPECT_EQ(arm.GetFrame<CTransform>(2), arm.GetFrame<CTransform>(1));
 }
 
+TEST_F(ModelImport, TheFirstShapeOfAnotherAlphabetHasNoNumberWhateverControlsAreCalled) {
+    Scene scene;
+    scene.meshes.push_back({.name = "face", .morphs = {{"あ", {}}, {"い", {}}}});
+    const SceneNames names = NameMorphs(scene, std::vector<std::string>{"口", "い"});
+    EXPECT_EQ(scene.meshes[0].morphs[0].name, "___");
+    EXPECT_EQ(names.Get("い"), scene.meshes[0].morphs[1].name);
+    EXPECT_EQ(names.Get("口"), "___2");
+}
+
 TEST_F(ModelImport, OfTwoAnimationsOfOneNameTheFirstCounts) {
     Scene scene;
     for (const char* name : {"вверх", "run", "спуск", "Run", "__________"}) scene.takes.push_back({name, 30, {}, {}});
