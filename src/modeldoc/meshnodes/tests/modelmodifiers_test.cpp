@@ -246,12 +246,16 @@ TEST_F(ModelModifiers, LayOutDecals) {
 
 TEST_F(ModelModifiers, FacesThatShareTheirTextureHaveTheirOwnDecals) {
     // Rows of squares that hang together in the texture, where the last one lies over the first.
-    const std::function<Vector2D(Vector)> rows[] = {
-        [](const Vector& p) { return Vector2D(std::abs(p.x - 2.5f), p.y); }, // folded in the middle
-        [](const Vector& p) { return Vector2D(cosf(p.x * 1.57f), sinf(p.x * 1.57f)) * (1 + p.y); }, // a ring
+    const struct {
+        int squares;
+        std::function<Vector2D(Vector)> getTexcoord;
+    } rows[] = {
+        {5, [](const Vector& p) { return Vector2D(std::abs(p.x - 2.5f), p.y); }}, // folded in the middle
+        {5, [](const Vector& p) { return Vector2D(cosf(p.x * 1.57f), sinf(p.x * 1.57f)) * (1 + p.y); }}, // a ring
+        {200, [](const Vector& p) { return Vector2D(std::abs(fmodf(p.x, 2) - 1), p.y); }}, // folded at each square
     };
-    for (const auto& getTexcoord : rows) {
-        GridMesh mesh(5, 1);
+    for (const auto& [squares, getTexcoord] : rows) {
+        GridMesh mesh(squares, 1);
         const int texcoords = mesh.AddTexcoords();
         for (const HalfEdgeHandle_t corner : mesh.m_FaceVertices.GetAllHandles())
             mesh.m_FaceVertices.SetValue(texcoords, corner, getTexcoord(mesh.At(mesh.GetHalfEdgeVertex(corner))));
