@@ -259,9 +259,10 @@ private:
         for (const CDmxAttribute& attribute : vertices.attributes) {
             const std::string name(attribute.name.substr(0, attribute.name.find('$')));
             if (!IsClothPaintMap(name) || attribute.name.ends_with("Indices")) continue;
+            const CornerValues<float> numbers(vertices, name);
+            const CornerValues<Color> colors(vertices, name);
+            if (numbers.values.empty() && colors.values.empty()) continue;
             ScenePaintMap& map = mesh.paintMaps.emplace_back(name);
-            const CornerValues<float> numbers(vertices, map.name);
-            const CornerValues<Color> colors(vertices, map.name);
             for (int corner = 0; corner < int(cornerCount); ++corner)
                 if (!numbers.values.empty())
                     map.numbers.push_back(numbers.Get(corner));

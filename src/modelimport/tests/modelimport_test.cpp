@@ -405,6 +405,7 @@ TEST_F(ModelImport, PaintedClothSettingsAreStreamsOfTheirOwn) {
     fbx.Connect(2, 1);
     const std::string dmx = ReplaceText(kDmx,
                                         "\"texcoord$0\"",
+                                        "\"cloth_drag$0\" \"float_array\" [ ]\n" // nobody has painted it
                                         "\"cloth_mass$0\" \"float_array\" [ \"1\", \"0.5\" ]\n"
                                         "\"cloth_mass$0Indices\" \"int_array\" [ \"0\", \"0\", \"1\", \"0\" ]\n"
                                         "\"texcoord$0\"");
@@ -421,6 +422,7 @@ TEST_F(ModelImport, PaintedClothSettingsAreStreamsOfTheirOwn) {
         const CMeshStreamSet& streams = mesh.m_FaceVertices.m_Streams;
         const int mass = streams.FindStreamByName("cloth_mass"), red = streams.FindStreamByName("color$0");
         ASSERT_GE(mass, 0);
+        EXPECT_LT(streams.FindStreamByName("cloth_drag"), 0);
         if (isFbx) {
             EXPECT_EQ(streams.GetStream(mass).GetValues<Color>()[2], Color(128, 128, 128, 255));
             EXPECT_EQ(streams.GetStream(red).GetValues<Color>()[2], Color(255, 0, 0, 255));
