@@ -31,14 +31,19 @@ void CCycleControlClipUpdateNode::PreUpdate(CAnimUpdateContext& context) const {
         context.Set(data.m_flPrevCycle, data.m_flCycle);
         context.Set(data.m_flCycle, GetCycle(context));
     }
+    if (const float elapsed = context.GetDeltaTime(); elapsed > 0) {
+        data.m_flPrevRate = data.m_flRate;
+        data.m_flRate = data.GetStep().GetLength() / elapsed;
+    }
     context.FireSequenceEvents(m_hSequence, data.GetStep(), false);
     context.ApplyTagSpans(m_tags, data.GetStep(), false);
 }
 
 void CCycleControlClipUpdateNode::Reset(CAnimUpdateContext& context, float startCycle) const {
     CLeafUpdateNode::Reset(context, startCycle);
-    if (!ShouldEvaluateLogic(context)) return;
     CycleClipInstanceData& data = context.Get(m_data);
+    data.m_flRate = data.m_flPrevRate = 0;
+    if (!ShouldEvaluateLogic(context)) return;
     context.Set(data.m_flCycle, GetCycle(context));
     context.Set(data.m_flPrevCycle, data.m_flCycle);
 }
@@ -65,19 +70,16 @@ PositionAndYaw_t CCycleControlClipUpdateNode::GetMotionToCycleEnd(CAnimUpdateCon
     return sequence ? sequence->GetMovement(context.Get(m_data).m_flCycle, 1) : PositionAndYaw_t();
 }
 
-// At which the value plays the clip. One that jumps doesn't move anybody.
-static float GetPlaybackSpeed(const CycleStep& step, float duration, float elapsed) {
-    const float speed = elapsed > 0 ? step.GetLength() * duration / elapsed : 0;
-    constexpr float kFastest = 3; // that anybody plays a clip
-    return std::abs(speed) <= kFastest ? speed : 0;
+float CycleClipInstanceData::GetSteadyRate() const {
+    if (m_flRate * m_flPrevRate <= 0) return 0;
+    return std::abs(m_flRate) < std::abs(m_flPrevRate) ? m_flRate : m_flPrevRate;
 }
 
 CRootMotion CCycleControlClipUpdateNode::GetMovementInfo(CAnimUpdateContext& context) const {
     const ISequence* sequence = GetSequence(context);
     if (!sequence) return {};
-    const CycleStep step = context.Get(m_data).GetStep();
-    return GetSequenceRootMotion(
-        *sequence, step, GetPlaybackSpeed(step, sequence->GetDuration(), context.GetDeltaTime()));
+    const CycleClipInstanceData& data = context.Get(m_data);
+    return GetSequenceRootMotion(*sequence, data.GetStep(), data.GetSteadyRate() * sequence->GetDuration());
 }
 
 void CCycleControlClipUpdateNode::GetFootMotion(CAnimUpdateContext& context, const PositionAndYaw_t& root,

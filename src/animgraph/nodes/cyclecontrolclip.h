@@ -13,8 +13,11 @@ struct CycleClipInstanceData {
     FIELDS(CycleClipInstanceData)
     FIELD(CAnimNetVar<float>, m_flCycle)
     FIELD(CAnimNetVar<float>, m_flPrevCycle)
+    FIELD(float, m_flRate)     // cycles a second in this update,
+    FIELD(float, m_flPrevRate) // and in the one before
     END_FIELDS
     CycleStep GetStep() const { return {m_flPrevCycle, m_flCycle}; } // it goes back instead of round
+    float GetSteadyRate() const;                                     // a value that jumps doesn't count
 };
 
 class CCycleControlClipUpdateNode : public CLeafUpdateNode, public IAnimVarBindingAdditionalContextLabelHelper {

@@ -40,21 +40,28 @@ TEST(CycleControlNodes, ShowTheCycleThatAValueGives) {
     }
 }
 
-TEST(CycleControlClipNode, AValueThatJumpsMovesNobody) {
+TEST(CycleControlClipNode, AValueThatJumpsMakesNobodyFaster) {
     struct Case {
-        float from, to, velocity;
-    } cases[] = {{0.3f, 0.35f, 5}, {0.3f, 0.3f, 0}, {0.3f, 0.9f, 0}, {0.8f, 0, 0}};
+        std::array<float, 3> values;
+        float velocity;
+    } cases[] = {
+        {{0.3f, 0.35f, 0.4f}, 5},
+        {{0.1f, 0.5f, 0.9f}, 40}, // the game plays it that fast
+        {{0.3f, 0.35f, 0.95f}, 5},
+        {{0.3f, 0.3f, 0.9f}, 0},
+        {{0.75f, 0.8f, 0}, 0},
+    };
     for (const Case& c : cases) {
         NodeTest test;
         test.AddSequence("clip", 0).motion = {10, 0, 0, 0};
         auto& node = test.Add<CCycleControlClipUpdateNode>();
         node.m_hSequence = 0;
         node.m_paramIndex = test.AddParameter(new CFloatAnimParameter);
-        for (float value : {c.from, c.from, c.to}) {
+        for (float value : c.values) {
             test.SetParameter(node.m_paramIndex, value);
             test.Update();
         }
-        EXPECT_NEAR(node.GetMovementInfo(test.Context()).m_vVelocityMS.x, c.velocity, 1e-3f) << c.from << " " << c.to;
+        EXPECT_NEAR(node.GetMovementInfo(test.Context()).m_vVelocityMS.x, c.velocity, 1e-3f) << c.values[2];
     }
 }
 
@@ -68,13 +75,13 @@ TEST(CycleControlClipNode, FiresEventsInBothDirections) {
     node.m_paramIndex = test.AddParameter(new CFloatAnimParameter);
     std::vector<size_t> counts;
     CRootMotion motion;
-    for (float value : {0.3f, 0.6f, 0.4f}) {
+    for (float value : {0.3f, 0.6f, 0.4f, 0.2f}) {
         test.SetParameter(node.m_paramIndex, value);
         test.Update();
         counts.push_back(test.Context().m_FiredEvents.size());
         motion = node.GetMovementInfo(test.Context());
     }
-    EXPECT_THAT(counts, ElementsAre(1, 2, 3));
+    EXPECT_THAT(counts, ElementsAre(1, 2, 3, 4));
     EXPECT_NEAR(motion.m_deltaTransform.x, -2, 1e-4f);
     EXPECT_NEAR(motion.m_vVelocityMS.x, -20, 1e-2f);
     test.Update();
