@@ -93,6 +93,8 @@ private:
     bool IsOver(const MotionSelection& selection) const; // or about to be
     SampleRange GetSamplesThatAreOver(CAnimUpdateContext& context, int group) const;
     Candidate FindBestSample(CAnimUpdateContext& context, const MotionFeatures& wanted) const;
+    bool MayStandAtEnd(CAnimUpdateContext& context, const MotionFeatures& current, const MotionFeatures& wanted,
+                       const Candidate& other) const;
     Bounds GetBounds(CAnimUpdateContext& context) const;
     float GetCostOfGoingOn(CAnimUpdateContext& context, const MotionFeatures& current,
                            const MotionFeatures& wanted) const; // FLT_MAX when that isn't possible

@@ -181,6 +181,23 @@ CMotionMatchingUpdateNode::Candidate CMotionMatchingUpdateNode::FindBestSample(C
     return best.sample < 0 && IsOver(GetData(context).m_currentSelection) ? find(true) : best;
 }
 
+// At the end of a stop, a character without a way ahead stands well, unless something else fits about as well.
+bool CMotionMatchingUpdateNode::MayStandAtEnd(CAnimUpdateContext& context, const MotionFeatures& current,
+                                              const MotionFeatures& wanted, const Candidate& other) const {
+    const MotionSelection& selection = GetData(context).m_currentSelection;
+    if (!IsOver(selection) || !IsGroupActive(context, selection.m_nConfigIndex.Get().m_nGroup)) return false;
+    const auto* movement = context.GetGraph().FindComponentOfClass<CMovementComponentUpdater>();
+    if (movement && !movement->GetPath(context).IsEmpty()) return false;
+    const MotionClip clip = GetClip(selection);
+    const float share = clip.GetDuration() > m_flSampleRate ? m_flSampleRate / clip.GetDuration() : 1;
+    const CRootMotion end =
+        clip.m_pGraph->GetMovement({context.GetModel(), *clip.m_pGraph, *clip.m_pConfig, {1 - share, 1}});
+    constexpr float kStanding = 10; // units a second
+    constexpr float kAsWell = 0.5f; // of how much motions usually differ
+    return end.m_deltaTransform.Position().Length() < kStanding * m_flSampleRate &&
+           std::sqrt(ComputeCost(current, wanted)) + kAsWell < std::sqrt(other.cost);
+}
+
 float CMotionMatchingUpdateNode::GetCostOfGoingOn(CAnimUpdateContext& context, const MotionFeatures& current,
                                                   const MotionFeatures& wanted) const {
     const MotionSelection& selection = GetData(context).m_currentSelection;
@@ -232,7 +249,7 @@ void CMotionMatchingUpdateNode::SearchAndSelect(CAnimUpdateContext& context) con
     const MotionFeatures current = GetCurrentFeatures(context), wanted = GetWantedFeatures(context, current);
     const float costOfGoingOn = GetCostOfGoingOn(context, current, wanted);
     const Candidate candidate = FindBestSample(context, wanted);
-    if (candidate.sample < 0) return;
+    if (candidate.sample < 0 || MayStandAtEnd(context, current, wanted, candidate)) return;
 
     MotionMatchingInstanceData& data = Data(context);
     const MotionSelection selection = MakeSelection(context, candidate);

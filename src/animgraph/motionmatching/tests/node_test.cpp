@@ -187,15 +187,26 @@ TEST(MotionMatching, SwitchesOnlyToWhatIsBetterEnough) {
     }
 }
 
-TEST(MotionMatching, AMotionThatIsOverDoesntGoOnFromItsEnd) {
-    MatchingTest test;
-    test.AddGroup();
-    test.AddMotion(0, {}, false);
-    test.AddMotion(1.5f);
-    test.node.m_bSearchEveryTick = true;
-    CTestMetric::s_wanted = 1; // as the end of the first motion
-    for (int i = 0; i < 20; ++i) test.Update();
-    EXPECT_EQ(test.Playing(), 1);
+TEST(MotionMatching, AfterItsEndAMotionIsLeftUnlessTheCharacterStandsWellThere) {
+    struct Case {
+        float speed, other;
+        bool stands;
+    } cases[] = {
+        {100, 1.5f, false},
+        {0, 1.3f, false}, // an idle, say
+        {0, 10, true},    // there is none
+    };
+    for (const Case& c : cases) {
+        MatchingTest test;
+        test.AddGroup();
+        test.AddMotion(0, {c.speed, 0, 0, 0}, false);
+        test.AddMotion(c.other);
+        test.node.m_bSearchEveryTick = true;
+        CTestMetric::s_wanted = 1; // as the end of the first motion
+        for (int i = 0; i < 20; ++i) test.Update();
+        EXPECT_EQ(test.Playing(), c.stands ? 0 : 1) << c.other;
+        EXPECT_EQ(test.node.GetData(test.Context()).m_nSelectionChangeCount == 1, c.stands) << c.other;
+    }
 }
 
 TEST(MotionMatching, ALoopThatFitsIsNotChosenAnew) {
