@@ -183,6 +183,13 @@ bool CMapVariableSet::IsOverridden(const char* variable) const {
     return m_Shown && std::ranges::any_of(*m_Shown, isIt);
 }
 
+const char* CMapVariableSet::GetShownValue(const char* variable) const {
+    const char* value = GetVariableValue(variable);
+    for (const Override_t& shown : m_Shown.value_or(std::vector<Override_t>()))
+        if (!K_stricmp_fast(shown.variable.String(), variable)) value = shown.value.String(); // the last one counts
+    return value;
+}
+
 void CMapVariableSet::KeepShownValues(CMapNode& top) const {
     if (!m_Shown) return;
     CUtlVector<CMapNode*> nodes = top.GetAllChildren(MAPWALK_SKIP_WORLDS);

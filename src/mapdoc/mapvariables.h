@@ -71,7 +71,8 @@ public:
     void ShowOverrides(CMapWorld& world, std::span<const CUtlSymbolLarge> names,
                        std::span<const CUtlSymbolLarge> values);
     bool ShowsOverrides() const { return m_Shown.has_value(); }
-    bool IsOverridden(const char* variable) const; // where the map is shown
+    bool IsOverridden(const char* variable) const;         // where the map is shown
+    const char* GetShownValue(const char* variable) const; // there, or the set's own; null: there is no such variable
     // For a node that has just left the map, and all below it: it looks as it did there, also when that is done again.
     void KeepShownValues(CMapNode& top) const;
 

@@ -104,7 +104,20 @@ void CMapSmartProp::OnDefinitionLoaded() {
     if (m_pDefinition)
         for (const SmartPropParameterDesc_t& parameter : m_pDefinition->GetRoot().CollectParameters())
             m_Parameters.push_back(std::make_unique<CMapSmartPropParameter>(parameter));
+    ApplyMapVariables();
     if (const CMapDoc* document = GetMapDoc()) document->FireEvent(kMapNodeAttributeListChanged, this);
+}
+
+// They may have changed while the definition lacked what is bound to them.
+void CMapSmartProp::ApplyMapVariables() {
+    const CMapRootElement* root = GetRootElement();
+    if (!root || !root->m_Variables) return;
+    const CDisableUndo disableUndo;
+    for (const auto& parameter : m_Parameters) {
+        const char* variable = GetBoundVariable(parameter->GetName());
+        const char* value = variable ? root->m_Variables->GetShownValue(variable) : nullptr;
+        if (value) SetOwnProperty(parameter->GetName(), value);
+    }
 }
 
 // --- Changes --------------------------------------------------------------------------------------------

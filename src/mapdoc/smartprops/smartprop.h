@@ -257,6 +257,7 @@ private:
     friend class CSmartPropJob;
 
     void OnDefinitionLoaded();
+    void ApplyMapVariables();
     void SyncSettings();
     bool HasWaitingSettings() const;
     void TakeWaitingSettings();

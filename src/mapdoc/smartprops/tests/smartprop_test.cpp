@@ -460,6 +460,37 @@ TEST_F(SmartPropTest, WhatIsTakenOutOfItsFileComesBackWithIt) {
     expectAll(*room->GetTargetRoot()->m_World->GetAllChildrenOfType<CMapSmartProp>()[0], "in the copy");
 }
 
+TEST_F(SmartPropTest, ABoundParameterComesBackWithWhatTheMapsVariableHasBecome) {
+    const auto write = [&](std::initializer_list<const char*> names) {
+        Write(Texts(names));
+        m_Map.FrameUpdate();
+    };
+    write({"Width", "Top"});
+    CMapSmartProp* prop = Make();
+    CMapVariableSet& variables = *m_Map.GetRootElement()->m_Variables;
+    variables.AddVariable("roof", "string", "tiles");
+    prop->BindVariable("Top", "roof");
+    ASSERT_TRUE(m_Map.SaveMapFile());
+    CMapDoc town;
+    ASSERT_TRUE(town.NewMap("maps/town.kmap"));
+    auto* room = town.CreateNode<CMapPrefab>("room");
+    room->SetTargetMapPath("maps/test.kmap");
+    EXPECT_TRUE(room->SetPropertyValue("roof", "straw"));
+    const auto inTown = [&]() -> CMapSmartProp& {
+        return *room->GetTargetRoot()->m_World->GetAllChildrenOfType<CMapSmartProp>()[0];
+    };
+    EXPECT_EQ(GetTexts(*prop, {"Top"}), "tiles ");
+    EXPECT_EQ(GetTexts(inTown(), {"Top"}), "straw ");
+
+    write({"Width"});
+    town.FrameUpdate();
+    variables.SetVariableValue("roof", "slate");
+    EXPECT_TRUE(room->SetPropertyValue("roof", "reed"));
+    write({"Width", "Top"});
+    EXPECT_EQ(GetTexts(*prop, {"Top"}), "slate ");
+    EXPECT_EQ(GetTexts(inTown(), {"Top"}), "reed ");
+}
+
 TEST_F(SmartPropTest, UndoKeepsToTheNewestDefinition) {
     const auto write = [&](const char* lastParameter) {
         std::string variables, elements;
