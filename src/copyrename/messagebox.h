@@ -22,6 +22,7 @@ inline QMessageBox::StandardButton ShowMessageBox(QWidget* parent, QMessageBox::
     const auto* user = parent ? dynamic_cast<const UsesHost*>(parent->window()) : nullptr;
     if (!g_pAssetSystem || (user && user->IsHostGone())) return QMessageBox::NoButton;
     QMessageBox box(icon, title, text, buttons, parent);
+    box.setAttribute(Qt::WA_WindowPropagation); // the texts have colours for those of the window
     box.setDefaultButton(defaultButton);
     box.setDetailedText(details);
     const NestedLoop loop(parent, &box);

@@ -386,6 +386,8 @@ TEST(Workspaces, AHostMayLeaveWhileAWindowWaitsForTheUser) {
                 QWidget* box = QApplication::activeModalWidget();
                 if (!box || hasChanged) return;
                 boxes += box->windowTitle().toStdString() + " (" + box->metaObject()->className() + ")\n";
+                const int background = box->palette().color(QPalette::Window).lightness();
+                EXPECT_TRUE(!box->inherits("QMessageBox") || background < 128) << "our texts are light";
                 if (box->windowTitle() != c.box && !box->inherits(c.box)) return void(box->close());
                 hasChanged = true;
                 if (change == Change::OpensAnotherWorkspace) return SetWorkspaceFolder(other.path);
