@@ -27,9 +27,10 @@ CUtlString FindReferrerKnownToHost(const CCopyRename_Base& file, FileOp operatio
     const auto misses = [&](const IAsset* referrer) {
         const CUtlString name = referrer->GetName();
         if (followers.contains(GetAssetNameKey(name))) return false;
-        // One that moves, too, goes on naming the old place.
-        const bool mayGoAlong = operation == FileOp::Delete;
-        return KeepsFile(name, mayGoAlong ? file.m_Handlers.FindHandler(name) : nullptr, file, operation);
+        if (operation == FileOp::Delete) return KeepsFile(name, file.m_Handlers.FindHandler(name), file, operation);
+        // Scenes also name pictures, by wherever these were when they were exported. A material that moves, too, goes
+        // on naming the old place.
+        return HasExtension("kmat kmat_prefab", GetFileExtension(name)) && KeepsFile(name, nullptr, file, operation);
     };
     const auto found = std::ranges::find_if(referrers, misses);
     return found == referrers.end() ? "" : (*found)->GetName();

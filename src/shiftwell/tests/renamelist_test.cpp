@@ -200,6 +200,7 @@ TEST(MoveSet, LeavesAPictureThatAMaterialNamesInABlockOfItsOwn) {
     for (const bool areBothChosen : {false, true}) {
         Files files({{"old.kmat", material("\"TextureColor\" \"wood.png\" \"TextureNormal\" \"bark.png\"")},
                      {"cheap.kmat", material("\"Fallback\" { \"TextureColor\" \"wood.png\" }")},
+                     {"tree.smd", "version 1\nnodes\n0 \"bark.png\" -1\nend\nskeleton\ntime 0\n0 0 0 0 0 0 0\nend\n"},
                      {"wood.png", ""},
                      {"bark.png", ""}},
                     {"old.kmat", areBothChosen ? "cheap.kmat" : "old.kmat"});
