@@ -7,7 +7,7 @@
 template <class T> static void ThinOutStillSamples(CurveSamples<T>& samples, const T& value, bool isStraight) {
     constexpr size_t kMostStill = 16;
     size_t still = 0; // how many at the end have the value
-    while (still < samples.size() && samples.end()[-1 - still].second == value) ++still;
+    while (still < samples.size() && samples.rbegin()[still].second == value) ++still;
     if (still < 3) return;
     const auto first = samples.end() - still;
     const auto getGap = [](auto sample) { return sample[0].first.m_nTicks - sample[-1].first.m_nTicks; };
