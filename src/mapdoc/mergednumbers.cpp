@@ -6,6 +6,7 @@
 
 #include <climits>
 #include <map>
+#include <set>
 #include <unordered_set>
 
 static constexpr const char* kInfoNumber = "nodeid";
@@ -15,31 +16,25 @@ CMergedNumbers::CMergedNumbers(const CUtlVector<CMapNode*>& nodes) : m_Nodes(nod
     int lastTaken = INT_MAX;
     for (CMapNode* node : nodes) {
         const int number = node->m_nNodeID;
-        const auto [first, isNew] = byNumber.try_emplace(number, node);
-        const bool isTaken = number > 1 && !isNew;
-
-        auto* entity = ElementCast<CMapGameDataNode>(node);
-        const int infoNumber = entity && IsInfoNode(*entity) ? entity->GetKeyValueInt(kInfoNumber) : 0;
-        const auto [firstInfo, isNewInfo] = infoNodes.try_emplace(infoNumber, node);
-        const bool isInfoTaken = infoNumber > 0 && !isNewInfo;
-        if (!isTaken && !isInfoTaken) continue;
-
-        CMapNode* before =
-            isInfoTaken ? node->CreateCopy({}) : static_cast<CMapNode*>(g_pDataModel->CreateElement<CMapNode>("", {}));
-        before->m_nNodeID = number;
-        m_Twins.push_back({isTaken ? first->second : firstInfo->second, node, before});
-        if (isTaken) {
+        if (const auto [first, isNew] = byNumber.try_emplace(number, node); number > 1 && !isNew) {
+            m_Twins.push_back({first->second, node, number, false});
             node->m_nNodeID = 0;
             lastTaken = lastTaken == INT_MAX ? number : std::max(lastTaken, number);
         }
-        if (isInfoTaken) SetOwnKeyInt(*entity, kInfoNumber, 0);
+        auto* entity = ElementCast<CMapGameDataNode>(node);
+        const int infoNumber = entity && IsInfoNode(*entity) ? entity->GetKeyValueInt(kInfoNumber) : 0;
+        if (const auto [first, isNew] = infoNodes.try_emplace(infoNumber, node); infoNumber > 0 && !isNew) {
+            m_Twins.push_back({first->second, node, infoNumber, true});
+            SetOwnKeyInt(*entity, kInfoNumber, 0);
+        }
     }
     for (const CMapNode* node : nodes)
         if (node->m_nNodeID > lastTaken) m_WithHigherNumbers.push_back(node);
 }
 
 CMergedNumbers::~CMergedNumbers() {
-    for (const Twins_t& twins : m_Twins) g_pDataModel->DestroyElement(twins.before->GetHandle());
+    for (const Twins_t& twins : m_Twins)
+        if (twins.before) g_pDataModel->DestroyElement(twins.before->GetHandle());
 }
 
 // Of two nodes with the same number, each person has added one. So what stands below their parents was added by one of
@@ -88,12 +83,29 @@ bool CMergedNumbers::IsLaterMeant(const Twins_t& twins, const CMapNode* parent, 
     return CountCommonParents(parent, *twins.later) + isRenumbered > CountCommonParents(parent, *twins.first);
 }
 
-CMapNode::CloneMap CMergedNumbers::FindMeantBelow(const CMapNode* parent, bool isRenumbered) const {
+static CMapNode* CreateStandIn(const CMapNode& node, int number, bool isInfoNumber) {
+    if (!isInfoNumber) {
+        auto* standIn = static_cast<CMapNode*>(g_pDataModel->CreateElement<CMapNode>("", {}));
+        standIn->m_nNodeID = number;
+        return standIn;
+    }
+    CMapNode* standIn = node.CreateCopy({});
+    standIn->m_nNodeID = INT_MIN; // that nobody names
+    SetOwnKeyInt(static_cast<CMapGameDataNode&>(*standIn), kInfoNumber, number);
+    return standIn;
+}
+
+CMapNode::CloneMap CMergedNumbers::FindMeant(const Candidates_t& candidates, const CMapNode* parent,
+                                             bool isRenumbered) const {
     CMapNode::CloneMap meant;
-    std::unordered_set<int> numbers; // of three nodes with the same one, the second or the third
-    for (const Twins_t& twins : m_Twins)
-        if (IsLaterMeant(twins, parent, isRenumbered) && numbers.insert(twins.before->m_nNodeID).second)
-            meant.emplace(twins.before, twins.later);
+    std::set<std::pair<int, bool>> numbers; // of three nodes with the same one, the second or the third
+    for (Twins_t* twins : candidates) {
+        const std::pair number(twins->number, twins->isInfoNumber);
+        if (numbers.contains(number) || !IsLaterMeant(*twins, parent, isRenumbered)) continue;
+        numbers.insert(number);
+        if (!twins->before) twins->before = CreateStandIn(*twins->later, twins->number, twins->isInfoNumber);
+        meant.emplace(twins->before, twins->later);
+    }
     return meant;
 }
 
@@ -101,12 +113,33 @@ void CMergedNumbers::Follow() {
     if (m_Twins.empty()) return;
     FindPeople();
     std::unordered_set<const CMapNode*> renumbered;
-    for (const Twins_t& twins : m_Twins) renumbered.insert(twins.later);
+    std::unordered_map<int, Candidates_t> byNumber;
+    std::unordered_map<const CMapNode*, Candidates_t> byParent;
+    for (Twins_t& twins : m_Twins) {
+        renumbered.insert(twins.later);
+        byNumber[twins.number].push_back(&twins);
+        byParent[twins.later->GetParent()].push_back(&twins);
+    }
     std::map<std::pair<const CMapNode*, bool>, CMapNode::CloneMap> meantBelow;
     for (CMapNode* node : m_Nodes) {
         const bool isRenumbered = renumbered.contains(node);
-        const auto [meant, isNew] = meantBelow.try_emplace({node->GetParent(), isRenumbered});
-        if (isNew) meant->second = FindMeantBelow(node->GetParent(), isRenumbered);
-        if (!meant->second.empty()) node->RemapReferences(meant->second, false);
+        if (auto* entity = ElementCast<CMapGameDataNode>(node)) {
+            Candidates_t named;
+            for (const int number : GetNamedNumbers(*entity))
+                if (const auto found = byNumber.find(number); found != byNumber.end())
+                    named.insert(named.end(), found->second.begin(), found->second.end());
+            const CMapNode::CloneMap meant = FindMeant(named, node->GetParent(), isRenumbered);
+            if (!meant.empty()) node->RemapReferences(meant, false);
+            continue;
+        }
+        // Parts of terrains name others beside them, and groups of them also what they hold.
+        for (const CMapNode* parent :
+             {static_cast<const CMapNode*>(node->GetParent()), static_cast<const CMapNode*>(node)}) {
+            const auto candidates = byParent.find(parent);
+            if (candidates == byParent.end()) continue;
+            const auto [meant, isNew] = meantBelow.try_emplace({parent, isRenumbered});
+            if (isNew) meant->second = FindMeant(candidates->second, parent, isRenumbered);
+            if (!meant->second.empty()) node->RemapReferences(meant->second, false);
+        }
     }
 }

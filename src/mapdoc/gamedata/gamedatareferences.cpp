@@ -112,6 +112,20 @@ bool IsInfoNode(const CMapGameDataNode& entity) {
            K_stricmp_fast(entity.GetGameClassName(), "info_node_link") != 0;
 }
 
+std::vector<int> GetNamedNumbers(CMapGameDataNode& entity) {
+    std::vector<int> numbers;
+    const auto add = [&](FGDType type, const CUtlString& text) {
+        if (type == FGD_NODE_ID || type == FGD_NODE_ID_LIST || type == FGD_NODE_DEST)
+            for (const CUtlString& word : K_SplitString(text, " ,")) numbers.push_back(K_atoi(word));
+        return false; // the text stays
+    };
+    if (const CFGDClass* gameClass = entity.GetGameClass())
+        for (const CFGDVariable* variable : gameClass->m_Variables)
+            if (const char* value = entity.GetKeyValue(variable->m_Name.c_str())) add(variable->m_Type.type, value);
+    ForEachNestedKey(entity, add);
+    return numbers;
+}
+
 void CMapGameDataNode::RemapReferences(const CloneMap& clones, bool dropOthers) {
     const auto remap = [&](FGDType type, CUtlString& text) { return RemapNodeIDs(type, text, clones, dropOthers); };
     const auto isNodeID = [](const CFGDVariable* variable) {
