@@ -50,8 +50,8 @@ bool ProcessTextOfAnyKind(IMapResourceReplacementTable& table, MapResourceUse_t 
     const std::string extension = GetFileExtension(name);
     const char first = extension.empty() ? '0' : LowerChar(extension[0]); // most texts with a dot are numbers
     if (first < 'a' || first > 'z' || K_IsAbsolutePath(name) || name[0] == '/') return false;
-    // kmdl, kmat and so on
-    if (!ProcessResourceText(table, first == 'k' ? use : MAPRESOURCE_NOT_NEEDED, name)) return false;
+    const bool isResource = extension[0] == 'k'; // kmdl, kmat and so on, but not "door.Kill"
+    if (!ProcessResourceText(table, isResource ? use : MAPRESOURCE_NOT_NEEDED, name)) return false;
     text = text.substr(0, begin) + name + text.substr(end);
     return true;
 }
