@@ -3,6 +3,7 @@
 #include "common/contentpaths.h"
 #include "common/streambuffer.h"
 #include "datamodel/datamodel.h"
+#include "datamodel/derivedids.h"
 #include "datamodel/element.h"
 #include "iface/filesystem.h"
 #include "iface/globals.h"
@@ -162,6 +163,10 @@ bool CDmDocuments::Convert(CUtlBuffer& buffer, const DmxHeader_t& header, TextVi
                                      "binary",
                                      "-of",
                                      format};
+    if (const DmElementId_t ids = CDmDerivedIds::Next()) {
+        arguments.push_back("-ids");
+        arguments.push_back(UniqueIdToString(ids).c_str());
+    }
     if (Plat_IsInTestMode()) arguments.push_back("-testmode");
     CUtlString printed;
     const int exitCode = g_pProcessUtils->Run(arguments, &printed);

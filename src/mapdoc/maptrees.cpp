@@ -82,7 +82,9 @@ std::optional<MapEncoding> FindEncoding(const std::string& path) {
 static DmElementId_t GetSourceOfIds(const std::string& path) {
     CBufferString name;
     const bool isOfMod = g_pFullFileSystem->FullPathToRelativePath(path.c_str(), nullptr, &name);
-    return {MD5(isOfMod ? name.Get() : path)};
+    std::string source = isOfMod ? name.Get() : path;
+    FixupPathName(source, '/');
+    return {MD5(LowerText(source))}; // however it was typed
 }
 
 CMapRootElement* ReadTree(const std::string& path, MapEncoding& encoding) {

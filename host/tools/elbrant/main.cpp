@@ -1,9 +1,10 @@
 // elbrant: brings element documents up to date.
 //
-//     elbrant -i FILE [-ie ENCODING] -o FILE [-oe ENCODING] [-of FORMAT]
+//     elbrant -i FILE [-ie ENCODING] -o FILE [-oe ENCODING] [-of FORMAT] [-ids SOURCE]
 //
 // reads a document of any version and writes it in the current one, as binary if nothing else is asked for. The
-// encoding that it comes in is needed only where the document doesn't begin with it.
+// encoding that it comes in is needed only where the document doesn't begin with it. The ids of what is new follow from
+// SOURCE, which is an id itself, or else from the file's name.
 //
 // The library starts this tool for older documents, since updates know elements by their attributes alone: here every
 // element is a plain one, whatever classes there are.
@@ -36,7 +37,7 @@ static std::string FileArgument(const char* name) {
 int main() {
     const std::string input = FileArgument("-i"), output = FileArgument("-o");
     if (input.empty() || output.empty()) {
-        std::fputs("elbrant -i FILE [-ie ENCODING] -o FILE [-oe ENCODING] [-of FORMAT]\n", stderr);
+        std::fputs("elbrant -i FILE [-ie ENCODING] -o FILE [-oe ENCODING] [-of FORMAT] [-ids SOURCE]\n", stderr);
         return 2;
     }
     dup2(STDOUT_FILENO, STDERR_FILENO); // who starts the tool reads one of them
@@ -52,7 +53,9 @@ int main() {
     g_pDataModel->SetDefaultFactoryForAllTypes(true);
 
     // Two people who open the same old document must not get different ids for what is new in it.
-    const CDmDerivedIds ids({MD5(input)});
+    DmElementId_t source;
+    if (!UniqueIdFromString(&source, Argument("-ids"))) source = {MD5(input)};
+    const CDmDerivedIds ids(source);
     CDmElement* root;
     const DmFileId_t file = g_pDataModel->RestoreFromFile(input, nullptr, Argument("-ie"), &root);
     if (!file) return Fail("can't read " + input);

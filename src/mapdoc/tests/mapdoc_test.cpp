@@ -124,7 +124,7 @@ TEST_F(MapFileTest, AMapWithoutIdsGetsTheSameOnesWhoeverSavesIt) {
     std::string texts[2];
     for (std::string& text : texts) {
         CMapDoc map;
-        ASSERT_TRUE(map.LoadMapFile("maps/old.kmap"));
+        ASSERT_TRUE(map.LoadMapFile(&text == texts ? "maps/old.kmap" : "Maps\\Old.kmap"));
         text = SaveText(map, "maps/new.kmap");
     }
     EXPECT_EQ(texts[0], texts[1]);
