@@ -1,7 +1,7 @@
 #include "animgraph/poses/skeletalinput.h"
 
+#include "animgraph/convars.h"
 #include "animgraph/graph.h"
-#include "animgraph/ik/iksolvers.h"
 #include "animgraph/poses/rotations.h"
 #include "animgraph/updatecontext.h"
 #include "animgraph/vrinput.h"
@@ -126,7 +126,6 @@ bool HasAllBones(const CAnimPose& pose, const FingerChain_t& finger) {
 
 // Bends one finger of the model as the hand's are. Its bones are listed from the tip on.
 struct FingerPoser {
-    const CPoseEvaluationContext& context;
     const SkeletalInputOpFixedSettings_t& settings;
     const FingerChain_t& finger;
     Hand hand;
@@ -137,16 +136,30 @@ struct FingerPoser {
     Vector Tip() const {
         return pose->GetModelSpaceTransform(finger.m_tipParentBoneIndex).TransformPoint(finger.m_vTipOffset);
     }
+    // Where the next bone begins, or the tip.
+    Vector EndOf(int i) const { return i > 0 ? At(finger.m_bones[i - 1].m_boneIndex) : Tip(); }
+    Vector GetHinge(int i) const {
+        const FingerBone_t& bone = finger.m_bones[i];
+        return QuaternionRotate(pose->GetModelSpaceTransform(bone.m_boneIndex).orientation,
+                                VectorNormalized(bone.m_hingeAxis));
+    }
     void Turn(int bone, const Quaternion& turn) const {
         CTransform transform = pose->GetModelSpaceTransform(bone);
         transform.orientation = QuaternionMultiply(turn, transform.orientation);
         pose->SetModelSpaceTransform(bone, transform);
     }
+    void Bend(int i, float radians) const {
+        const Vector hinge = GetHinge(i);
+        if (hinge == Vector()) return;
+        Turn(finger.m_bones[i].m_boneIndex, AxisAngleQuaternion(radians * kRadiansToDegrees, hinge));
+    }
 
     void PlaceMetacarpal() const;
     void Align() const;
-    void Twist(const Vector& target, const Vector& knuckle) const;
+    void Twist(const Vector& target) const;
     void ReachFor(const Vector& target) const;
+    void BendTowards(int i, float distance) const;
+    void KeepLimits(int i) const;
 };
 
 void FingerPoser::PlaceMetacarpal() const {
@@ -178,58 +191,74 @@ void FingerPoser::PlaceMetacarpal() const {
 // Each bone points as the hand's fingers do over the same part of their length.
 void FingerPoser::Align() const {
     const int count = finger.m_bones.Count();
-    const auto endOf = [&](int i) { return i > 0 ? At(finger.m_bones[i - 1].m_boneIndex) : Tip(); };
     float length = 0;
-    for (int i = 0; i < count; ++i) length += (endOf(i) - At(finger.m_bones[i].m_boneIndex)).Length();
+    for (int i = 0; i < count; ++i) length += (EndOf(i) - At(finger.m_bones[i].m_boneIndex)).Length();
     if (!(length > 0)) return;
     float start = 0;
     for (int i = count - 1; i >= 0; --i) {
         const FingerBone_t& bone = finger.m_bones[i];
-        const CTransform transform = pose->GetModelSpaceTransform(bone.m_boneIndex);
-        const Vector way = endOf(i) - transform.position, now = VectorNormalized(way);
+        const Vector way = EndOf(i) - At(bone.m_boneIndex), now = VectorNormalized(way);
         const float end = start + way.Length() / length;
         const Vector wanted = VectorNormalized(Mix(finger, [&](AnimVRFinger_t source) {
             return GetPointAlongFinger(hand, source, end) - GetPointAlongFinger(hand, source, start);
         }));
         if (i == count - 1) {
             Turn(bone.m_boneIndex, RotationBetweenVectors(now, wanted));
-        } else { // the others only bend
-            const Vector axis = QuaternionRotate(transform.orientation, bone.m_hingeAxis);
-            const float angle = SignedAngleAroundAxis(now, wanted, axis);
-            Turn(bone.m_boneIndex, AxisAngleQuaternion(angle * kRadiansToDegrees, axis));
+        } else { // the others only bend, by the part of the turn that is about their hinge
+            Vector axis = CrossProduct(now, wanted);
+            const float sine = VectorNormalize(axis);
+            Bend(i, std::atan2(sine, DotProduct(now, wanted)) * DotProduct(axis, GetHinge(i)));
         }
         start = end;
     }
 }
 
-// Turns the bent finger about its first bone until the tip is on the side where the hand has it.
-void FingerPoser::Twist(const Vector& target, const Vector& knuckle) const {
+// Turns the bent finger about its first bone until the tip is on the side of the target.
+void FingerPoser::Twist(const Vector& target) const {
     const Vector root = At(Root());
-    const Vector axis = VectorNormalized(At(pose->GetSkeleton()->m_children[Root()][0]) - root);
-    const Vector now = VectorNormalized(Tip() - root), wanted = VectorNormalized(target - knuckle);
+    const Vector axis = VectorNormalized(EndOf(finger.m_bones.Count() - 1) - root);
+    const Vector now = VectorNormalized(Tip() - root), wanted = VectorNormalized(target - root);
     const float angle = SignedAngleAroundAxis(now, wanted, axis);
     const float weight = 1 - std::abs(DotProduct(now, axis)); // a straight finger has no side
     Turn(Root(), BlendRotations({}, AxisAngleQuaternion(angle * kRadiansToDegrees, axis), weight));
 }
 
+// Bends the finger until its tip is as far from the knuckle as the target, and then points it there.
 void FingerPoser::ReachFor(const Vector& target) const {
-    if (!context.GetModel()) return;
-    IKChainData chain;
-    chain.m_EndEffectorFixedOffsetAttachment.m_Attachment =
-        CAnimAttachment(finger.m_tipParentBoneIndex, finger.m_vTipOffset);
-    for (int i = finger.m_bones.Count() - 1; i >= 0; --i) {
-        const FingerBone_t& bone = finger.m_bones[i];
-        CSmartPtr<CIKJointConstraintData_Hinge> hinge(new CIKJointConstraintData_Hinge);
-        hinge->SetHingeAxisFromVector(bone.m_hingeAxis);
-        hinge->m_flMinRadians = bone.m_flMinAngle * kDegreesToRadians;
-        hinge->m_flMaxRadians = bone.m_flMaxAngle * kDegreesToRadians;
-        IKChainJointData& joint = chain.m_Joints.emplace_back();
-        joint.m_Bone.m_nIndex = bone.m_boneIndex;
-        joint.m_JointConstraintData.push_back(hinge);
-    }
-    chain.m_ParentJoint.m_Bone.m_nIndex = pose->GetSkeleton()->m_parents[Root()];
-    IK::CAnimPoseWrapper accessor(*context.GetModel(), pose, context.GetWorldTransform());
-    IK::SolveCCD(chain, target, accessor, {.iterations = 5});
+    const Vector wanted = target - At(Root());
+    const int knuckle = finger.m_bones.Count() - 1;
+    constexpr int kPasses = 5;
+    for (int pass = 0; pass < kPasses; ++pass)
+        for (int i = 0; i < knuckle; ++i) BendTowards(i, wanted.Length());
+    Turn(Root(), RotationBetweenVectors(VectorNormalized(Tip() - At(Root())), VectorNormalized(wanted)));
+    KeepLimits(knuckle);
+}
+
+// Bends a joint so that the tip gets nearer to that distance from the knuckle. A joint that hardly changes it, as in a
+// straight finger, turns little: a hand that moves slowly has to have fingers that do.
+void FingerPoser::BendTowards(int i, float distance) const {
+    const Vector fromKnuckle = Tip() - At(Root()), fromJoint = Tip() - At(finger.m_bones[i].m_boneIndex);
+    const float length = fromJoint.Length();
+    if (!(length > 0)) return;
+    const float gain = DotProduct(CrossProduct(GetHinge(i), fromJoint), VectorNormalized(fromKnuckle)) / length;
+    const float missing = std::clamp((distance - fromKnuckle.Length()) / length, -0.2f, 0.2f);
+    Bend(i, missing * gain / (gain * gain + 0.3f));
+    KeepLimits(i);
+}
+
+// A joint's angle is 0 where its bone continues the line of the one above.
+void FingerPoser::KeepLimits(int i) const {
+    const FingerBone_t& bone = finger.m_bones[i];
+    const int parent = pose->GetSkeleton()->m_parents[bone.m_boneIndex];
+    if (parent < 0 || !ik_constraints_enabled.GetOrDefault()) return;
+    const Vector joint = At(bone.m_boneIndex), above = joint - At(parent), way = EndOf(i) - joint;
+    if (above == Vector() || way == Vector()) return;
+    const float angle = SignedAngleAroundAxis(above, way, GetHinge(i));
+    const float low = bone.m_flMinAngle * kDegreesToRadians, high = bone.m_flMaxAngle * kDegreesToRadians;
+    if (angle < low)
+        Bend(i, low - angle);
+    else if (angle > high)
+        Bend(i, high - angle);
 }
 
 } // namespace
@@ -252,15 +281,15 @@ CSmartPtr<CAnimPose> CSkeletalInputPoseOperation::Execute(CPoseEvaluationContext
             pose->SetModelSpaceTransform(wrist.m_boneIndex,
                                          ConcatCTransforms(hand[kWrist], wrist.m_xOffsetTransformMS));
     for (const FingerChain_t& finger : m_Settings.m_fingers)
-        if (HasAllBones(*pose, finger)) FingerPoser{context, m_Settings, finger, hand, pose}.PlaceMetacarpal();
+        if (HasAllBones(*pose, finger)) FingerPoser{m_Settings, finger, hand, pose}.PlaceMetacarpal();
     for (const FingerChain_t& finger : m_Settings.m_fingers) {
         if (!HasAllBones(*pose, finger) || !HasBone(*pose, finger.m_tipParentBoneIndex)) continue;
-        const FingerPoser poser{context, m_Settings, finger, hand, pose};
+        const FingerPoser poser{m_Settings, finger, hand, pose};
         const Vector tip = Mix(finger, [&](AnimVRFinger_t f) { return hand[GetFingerTip(f)].position; });
         const Vector knuckle = Mix(finger, [&](AnimVRFinger_t f) { return hand[GetFingerKnuckle(f)].position; });
         if (!pose->GetSkeleton()->m_children[poser.Root()].IsEmpty()) poser.Align();
         const Vector target = (tip - knuckle) * finger.m_flFingerScaleRatio + poser.At(poser.Root());
-        if (!pose->GetSkeleton()->m_children[poser.Root()].IsEmpty()) poser.Twist(target, knuckle);
+        if (!pose->GetSkeleton()->m_children[poser.Root()].IsEmpty()) poser.Twist(target);
         if (m_Settings.m_bEnableIK) poser.ReachFor(target);
     }
     if (m_Settings.m_bEnableCollision) SeparateFingers(m_Settings, *pose);

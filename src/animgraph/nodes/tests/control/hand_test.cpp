@@ -7,34 +7,44 @@
 
 namespace {
 
-// A hand that points along X, with a straight index finger that may be bent up at its knuckle.
+// A hand that points along X, with an index finger that may be bent up at its knuckle, and farther at the next joints.
 struct TrackedHand final : IVRInputSource {
     bool isTracked = true;
-    float bend = 0;
+    float bend = 0, curl = 0;
     float GetFingerCurl(int) override { return 0; }
     float GetFingerSplay(int) override { return 0; }
     bool GetHandPose(std::optional<AnimVRHandMotionRange_t>, std::span<CTransform> bones) override {
         for (CTransform& bone : bones) bone = {};
         bones[1].position = {1, 0, 0};
-        const Vector direction = QuaternionForward(AngleQuaternion({-bend, 0, 0}));
-        for (int bone = 6; bone <= 10; ++bone) bones[bone].position = Vector(5, 0, 0) + direction * float(bone - 6);
+        bones[6].position = {5, 0, 0};
+        for (int bone = 7; bone <= 10; ++bone) {
+            const float angle = bend + curl * float(std::max(0, bone - 8));
+            bones[bone].position = bones[bone - 1].position + QuaternionForward(AngleQuaternion({-angle, 0, 0}));
+        }
         return isTracked;
     }
 };
 
-// The wrist, and a finger with two bones and a tip.
+// The wrist, and a finger with two bones and a tip. The finger's bones may be turned, so that their hinge, which is
+// across the hand, is another of their axes.
 struct HandTest {
     TestGraph test;
     TrackedHand hand;
     CSmartPtr<CAnimationGraphInstance> instance;
     CSkeletalInputUpdateNode& node = AddTestNode<CSkeletalInputUpdateNode>(test);
 
-    HandTest() {
+    explicit HandTest(const Vector& hinge = {0, 1, 0}) {
+        const CTransform turned{{}, 1, RotationBetweenVectors(hinge, {0, 1, 0})};
+        const Vector way = InvertCTransform(turned).TransformPoint({2, 0, 0}); // from bone to bone
         CModel& model = test.model;
         model.m_Bones.clear();
         const char* names[] = {"root", "wrist", "finger1", "finger2", "tip"};
+        const Vector places[] = {{}, {2, 0, 0}, {2, 0, 0}, way, way};
         for (int i = 0; i < 5; ++i)
-            model.m_Bones.push_back({CUtlStringToken(names[i]), i - 1, names[i], {{i > 0 ? 2.0f : 0, 0, 0}, 1, {}}});
+            model.m_Bones.push_back({CUtlStringToken(names[i]),
+                                     i - 1,
+                                     names[i],
+                                     {places[i], 1, i == 2 ? turned.orientation : Quaternion()}});
         test.graph->m_pSkeleton = new CAnimSkeleton(model);
         SkeletalInputOpFixedSettings_t& settings = node.m_fixedOpData;
         settings.m_wristBones.emplace_back().m_boneIndex = 1;
@@ -43,8 +53,9 @@ struct HandTest {
         finger.m_bones.resize(2);
         finger.m_bones[0].m_boneIndex = 3;
         finger.m_bones[1].m_boneIndex = 2;
+        for (FingerBone_t& bone : finger.m_bones) bone.m_hingeAxis = hinge;
         finger.m_tipParentBoneIndex = 3;
-        finger.m_vTipOffset = {2, 0, 0};
+        finger.m_vTipOffset = way;
         test.graph->m_components.push_back(CSmartPtr<CAnimComponentUpdater>(new CVRInputComponentUpdater));
         instance = test.Start();
         static_cast<CVRInputComponentInstance*>(instance->GetComponentManager().GetComponent(0))
@@ -68,6 +79,29 @@ TEST(SkeletalInput, TheModelsHandFollowsTheTrackedOne) {
     EXPECT_LT((test.At(4) - Vector(7, 0, 0)).Length(), 1e-3f) << "a finger without its bones stays";
     test.hand.isTracked = false;
     EXPECT_LT((test.At(1) - Vector(2, 0, 0)).Length(), 1e-3f) << "the bind pose";
+}
+
+TEST(SkeletalInput, AFingerClosesAsEvenlyAsThePlayersWhateverAxisItBendsAbout) {
+    for (const Vector& hinge : {Vector(1, 0, 0), Vector(0, 1, 0), Vector(0, 0, 1), Vector(0, -1, 0)}) {
+        SCOPED_TRACE(testing::Message() << hinge.x << " " << hinge.y << " " << hinge.z);
+        HandTest test(hinge);
+        test.node.m_fixedOpData.m_bEnableIK = true;
+        const float size = test.node.m_fixedOpData.m_fingers[0].m_flFingerScaleRatio = 4 / 3.0f;
+        CTransform hand[kHandBones];
+        Vector tip, playersTip;
+        for (int angle = 0; angle <= 70; ++angle) {
+            test.hand.bend = test.hand.curl = float(angle);
+            test.hand.GetHandPose({}, hand);
+            const Vector wanted = (hand[10].position - hand[7].position) * size, last = tip, playersLast = playersTip;
+            tip = test.At(4) - test.At(2), playersTip = wanted;
+            EXPECT_LT((tip - wanted).Length(), 0.1f) << angle;
+            const Vector across =
+                QuaternionRotate(test.instance->GetPose({})->GetModelSpaceTransform(2).orientation, hinge);
+            EXPECT_GT(across.y, 0.99f) << angle;
+            if (angle == 0) continue;
+            EXPECT_LT((tip - last).Length(), (playersTip - playersLast).Length() * 1.1f) << angle;
+        }
+    }
 }
 
 TEST(SkeletalInput, OverlappingFingersAreSeparated) {
