@@ -104,26 +104,39 @@ TEST(SkeletalInput, AFingerClosesAsEvenlyAsThePlayersWhateverAxisItBendsAbout) {
     }
 }
 
-TEST(SkeletalInput, OverlappingFingersAreSeparated) {
-    HandTest test;
+// Two fingers of one bone, the second one so far to the side of the first. Returns how far it is after they are
+// separated.
+static float SeparateTwoFingers(HandTest& test, float side) {
     SkeletalInputOpFixedSettings_t settings;
-    for (int bone : {2, 4}) { // two fingers of one bone, with capsules beside each other
+    for (int bone : {2, 4}) {
         FingerChain_t& finger = settings.m_fingers.emplace_back();
         finger.m_targets.push_back(
             {bone == 2 ? AnimVRFinger_t::AnimVrFinger_Middle : AnimVRFinger_t::AnimVrFinger_Ring, 1});
         FingerBone_t& capsule = finger.m_bones.emplace_back();
         capsule.m_boneIndex = bone;
-        capsule.m_vCapsulePos1 = bone == 2 ? Vector(10, 0, 0) : Vector(10, 0.5f, 0);
+        capsule.m_vCapsulePos1 = bone == 2 ? Vector(14, 0, 0) : Vector(10, side, 0); // the bones are 4 apart
         capsule.m_vCapsulePos2 = capsule.m_vCapsulePos1 + Vector(0, 0, 1);
     }
-    settings.m_fingers[0].m_bones[0].m_vCapsulePos1.x += 4; // the second bone is so much farther
-    settings.m_fingers[0].m_bones[0].m_vCapsulePos2.x += 4;
     test.At(0);
     CSmartPtr<CAnimPose> pose = test.instance->GetPose({});
     pose->SetToBindPose();
     SeparateFingers(settings, *pose);
     EXPECT_EQ(pose->GetModelSpaceTransform(2).orientation, Quaternion()) << "the middle finger stays";
-    EXPECT_GT(QuaternionForward(pose->GetModelSpaceTransform(4).orientation).y, 0.02f);
+    return pose->GetModelSpaceTransform(4).TransformPoint({10, side, 0}).y;
+}
+
+TEST(SkeletalInput, OverlappingFingersAreSeparatedWithoutLeaps) {
+    HandTest test;
+    EXPECT_NEAR(SeparateTwoFingers(test, 0.7f), 1, 0.05f);
+    EXPECT_NEAR(SeparateTwoFingers(test, -0.7f), -1, 0.05f);
+    EXPECT_EQ(SeparateTwoFingers(test, 1.1f), 1.1f);
+    constexpr float kStep = 0.02f;
+    float last = -1.2f;
+    for (float side = last; side < 1.2f; side += kStep) { // through the other finger
+        const float now = SeparateTwoFingers(test, side);
+        EXPECT_LT(std::abs(now - last), 3 * kStep) << side;
+        last = now;
+    }
 }
 
 TEST(SkeletalInput, WristBonesSitOnTheReferenceHand) {
