@@ -132,7 +132,9 @@ bool AnimationHelper::SetAnimGraph(const CResourceHandle& graph) {
     CAnimGraphModelBinding binding;
     binding.m_pSharedData = CompileAnimGraph(*document, GetModel());
     const CSmartPtr<CAnimationGraphInstance> instance =
-        binding.CreateInstance({.m_pszName = graph.GetName(), .m_hModel = m_hModel});
+        binding.CreateInstance({.m_pszName = graph.GetName(),
+                                .m_hModel = m_hModel,
+                                .m_bOverrideAuthority = true}); // servers have no use for morphs
     if (!instance) return false;
     SetGraph(instance);
     m_flTime = 0;

@@ -8,6 +8,7 @@
 #include "iface/globals.h"
 #include "modeldata/modelconfigapply.h"
 #include "modeldoc/tests/testdocument.h"
+#include "modelimport/tests/fbxtext.h"
 #include "morv0_perproject/schemainstall.h"
 #include "standin_render/animation/animation.h"
 #include "standin_render/models/models.h"
@@ -503,28 +504,49 @@ TEST_F(ModelInstanceTest, WhatAGraphIsToldIsSeenAtOnceWhereNoTimePasses) {
     EXPECT_LT(getHeight(), 10) << "it blends";
 }
 
+// Plays "wave", and lets the model glow in its middle.
+static void SaveWavingGraph(const char* path, const char* model) {
+    const std::unique_ptr<CAnimGraphDoc_Graph> graph = CreateAnimGraphDoc();
+    graph->m_modelName = model;
+    auto* sequence = graph->m_nodeManager.CreateNode<CAnimGraphDoc_SequenceNode>();
+    sequence->m_sequenceName = "wave";
+    auto* glow = static_cast<CMaterialAttributeAnimTag*>(graph->GetTagManager().AddTag("CMaterialAttributeAnimTag"));
+    glow->m_AttributeName = "glow";
+    glow->m_flValue = 3;
+    CAnimGraphDoc_TagSpan* span = sequence->AddTagSpan(glow->m_tagID);
+    span->m_fStartCycle = 0.25f;
+    span->m_fDuration = 0.5f;
+    auto* root = graph->m_nodeManager.CreateNode<CAnimGraphDoc_RootNode>();
+    root->m_inputConnection.m_nodeID = sequence->m_nNodeID;
+    root->m_inputConnection.m_outputID = sequence->GetOutputID(0);
+    graph->RefreshLocalParametersAndTags();
+    CUtlString error;
+    EXPECT_TRUE(SaveAnimGraphFile(graph.get(), std::string("c:/content/village/") + path, &error)) << error;
+}
+
+TEST_F(ModelInstanceTest, FacesMoveInGraphs) {
+    FbxText face;
+    face.AddObject(1, 0, "face");
+    face.AddTriangle(2, 1);
+    face.AddShape(3, 2, "smile", "0", "0,0,2");
+    face.AddTake(10, "happy");
+    face.AddCurve(20, 10, 4, "DeformPercent", "DeformPercent", {{0, 0}, {30, 100}});
+    workspace.Write("content/village/models/face.fbx", face.GetText());
+    workspace.Write("content/village/models/face.kmdl",
+                    ModelText(R"({ _class = "RenderMeshFile" name = "face" filename = "models/face.fbx" },
+                        { _class = "AnimationList" children = [
+                            { _class = "AnimFile" name = "wave" source_filename = "models/face.fbx" } ] })"));
+    SaveWavingGraph("graphs/face.kanmgrph", "models/face.kmdl");
+    CTestModel instance("models/face.kmdl");
+    ASSERT_TRUE(instance.SetAnimGraph("graphs/face.kanmgrph"));
+    for (int i = 0; i < 5; ++i) instance.Update(0.1f);
+    ASSERT_EQ(instance.GetFlexWeights().size(), 1u);
+    EXPECT_NEAR(instance.GetFlexWeights()[0], 0.5f, 0.05f);
+}
+
 TEST_F(ModelInstanceTest, PlaysGraphsThatWereMadeForItsModel) {
-    const auto save = [](const char* path, const char* model) {
-        const std::unique_ptr<CAnimGraphDoc_Graph> graph = CreateAnimGraphDoc();
-        graph->m_modelName = model;
-        auto* sequence = graph->m_nodeManager.CreateNode<CAnimGraphDoc_SequenceNode>();
-        sequence->m_sequenceName = "wave";
-        auto* glow =
-            static_cast<CMaterialAttributeAnimTag*>(graph->GetTagManager().AddTag("CMaterialAttributeAnimTag"));
-        glow->m_AttributeName = "glow";
-        glow->m_flValue = 3;
-        CAnimGraphDoc_TagSpan* span = sequence->AddTagSpan(glow->m_tagID);
-        span->m_fStartCycle = 0.25f;
-        span->m_fDuration = 0.5f;
-        auto* root = graph->m_nodeManager.CreateNode<CAnimGraphDoc_RootNode>();
-        root->m_inputConnection.m_nodeID = sequence->m_nNodeID;
-        root->m_inputConnection.m_outputID = sequence->GetOutputID(0);
-        graph->RefreshLocalParametersAndTags();
-        CUtlString error;
-        EXPECT_TRUE(SaveAnimGraphFile(graph.get(), std::string("c:/content/village/") + path, &error)) << error;
-    };
-    save("graphs/crate.kanmgrph", "models/crate.kmdl");
-    save("graphs/lid.kanmgrph", "models/lid.kmdl");
+    SaveWavingGraph("graphs/crate.kanmgrph", "models/crate.kmdl");
+    SaveWavingGraph("graphs/lid.kanmgrph", "models/lid.kmdl");
     CTestModel crate("models/crate.kmdl");
     EXPECT_FALSE(crate.SetAnimGraph("graphs/lid.kanmgrph"));
     EXPECT_FALSE(crate.SetAnimGraph("graphs/none.kanmgrph"));
