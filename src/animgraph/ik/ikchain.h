@@ -41,7 +41,6 @@ public:
     FIELD(HingeAxis, m_HingeAxis, HingeAxis::Up)
     END_FIELDS
 
-    void SetHingeAxisFromVector(const Vector& direction); // stays when the direction is neither up nor to a side
     IKConstraintType GetConstraintType() const override { return IKConstraintType::Hinge; }
     Vector GetHingeAxis() const override;
     CTransform ApplyConstraint(const IKChainData& chain, const CTransform& proposed, int joint,

@@ -34,14 +34,6 @@ bool GetTransforms(const IKChainData& chain, int joint, const IPoseAccessor& pos
 
 // --- Hinges -------------------------------------------------------------------------------------------------
 
-void CIKJointConstraintData_Hinge::SetHingeAxisFromVector(const Vector& direction) {
-    const Vector d = VectorNormalized(direction);
-    if (std::abs(d.z) > 0.5f)
-        m_HingeAxis = d.z > 0 ? HingeAxis::Up : HingeAxis::Down;
-    else if (std::abs(d.y) > 0.5f)
-        m_HingeAxis = d.y > 0 ? HingeAxis::Left : HingeAxis::Right;
-}
-
 Vector CIKJointConstraintData_Hinge::GetHingeAxis() const {
     switch (m_HingeAxis) {
     case HingeAxis::Right: return {0, -1, 0};
