@@ -109,6 +109,30 @@ TEST_F(TerrainTest, CopiesReadCopies) {
     EXPECT_EQ(copy->m_DisplacementInput.FindLayer(*copy), copies[0]->GetChildNodes()[1]);
 }
 
+TEST_F(TerrainTest, LayersWithNumbersOfOthersAreReadByThoseBesideThem) {
+    auto* ground = Add<CMapTerrainGround>();
+    auto* layer = Add<CMapTerrainLayerPaintable>();
+    Connect(*ground, &CMapTerrainGround::m_DisplacementInput, *layer);
+    CMapNode* const sources[] = {m_pTerrain};
+    const CMapNode* copy = m_Map.CloneObjects(sources)[0];
+    std::string text = SaveText(m_Map);
+    const auto renumber = [&](int number, int taken) {
+        for (const char* name : {"nodeID", "sourceNode"}) {
+            const std::string begin = std::string("\"") + name + "\" \"int\" \"";
+            text = ReplaceText(text, begin + std::to_string(number) + '"', begin + std::to_string(taken) + '"');
+        }
+    };
+    renumber(copy->GetChildNodes()[0]->m_nNodeID, ground->m_nNodeID);
+    renumber(copy->GetChildNodes()[1]->m_nNodeID, layer->m_nNodeID);
+    m_Workspace.Write("content/village/maps/merged.kmap", text);
+    CMapDoc merged;
+    ASSERT_TRUE(merged.LoadMapFile("maps/merged.kmap"));
+    for (const CMapNode* terrain : merged.GetWorld()->GetChildNodes()) {
+        const auto* reader = ElementCast<CMapTerrainGround>(terrain->GetChildNodes()[0]);
+        EXPECT_EQ(reader->m_DisplacementInput.FindLayer(*reader), terrain->GetChildNodes()[1]);
+    }
+}
+
 // --- Groups ---------------------------------------------------------------------------------------------
 
 class TerrainGroupTest : public TerrainTest {
