@@ -117,7 +117,7 @@ TEST_F(TerrainTest, LayersWithNumbersOfOthersAreReadByThoseBesideThem) {
     const CMapNode* copy = m_Map.CloneObjects(sources)[0];
     std::string text = SaveText(m_Map);
     const auto renumber = [&](int number, int taken) {
-        for (const char* name : {"nodeID", "sourceNode"}) {
+        for (const char* name : {"nodeID", "sourceNodeId"}) {
             const std::string begin = std::string("\"") + name + "\" \"int\" \"";
             text = ReplaceText(text, begin + std::to_string(number) + '"', begin + std::to_string(taken) + '"');
         }
