@@ -57,6 +57,14 @@ void CFootLockUpdateNode::Reset(CAnimUpdateContext& context, float startCycle) c
 
 // --- The update -----------------------------------------------------------------------------------------
 
+// A lift carries who stands on it. What is faster than that is a step.
+static bool IsCarried(CAnimUpdateContext& context, const CFootMotionArray& feet, float rise) {
+    constexpr float kFastest = 200; // units a second
+    for (int i = 0; i < feet.Count(); ++i)
+        if (feet[i].IsValid() || feet[i].m_nPhase == FootPhase::None) return false;
+    return feet.Count() > 0 && std::abs(rise) <= kFastest * context.GetDeltaTime();
+}
+
 void CFootLockUpdateNode::PostUpdate(CAnimUpdateContext& context) const {
     FootLockInstanceData& data = context.Get(m_data);
     const PositionAndYaw_t root = GetRootAfterMovement(context, m_pChildNode.Get());
@@ -83,6 +91,8 @@ void CFootLockUpdateNode::PostUpdate(CAnimUpdateContext& context) const {
         if (IsLeftAbove(context, i, root.z)) GetShownFoot(context, i).m_bLocked = false;
     }
     UpdateHipShift(context, root, feet);
+    const float rise = root.z + GetPoseData(context).m_flRootHeightOffset - data.m_flRootHeight;
+    if (IsCarried(context, feet, rise)) data.m_flRootHeight += rise;
     UpdateRootHeight(context, root.z);
     data.m_bResetPending = false;
 }

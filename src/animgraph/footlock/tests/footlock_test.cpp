@@ -178,8 +178,8 @@ TEST(FootLock, TheBodyFollowsAStepInHeightSlowly) {
         test.Update(0.1f, At(0, 0, height));
         return test.node.GetPoseData(test.Context()).m_flRootHeightOffset;
     };
-    EXPECT_NEAR(offset(5), -3, 1e-3f) << "one unit a tenth of a second would be too slow";
-    EXPECT_NEAR(offset(5), -2, 1e-3f);
+    EXPECT_NEAR(offset(25), -3, 1e-3f) << "one unit a tenth of a second would be too slow";
+    EXPECT_NEAR(offset(25), -2, 1e-3f);
     test.time += 30;
     EXPECT_EQ(offset(100), 0) << "the body arrives with the character";
 }

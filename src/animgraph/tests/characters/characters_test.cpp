@@ -313,6 +313,7 @@ TEST_F(Characters, WhatMovesACharacterTakesHisFeetAlong) {
     const PositionAndYaw_t ways[] = {{3, 0, 0, 0}, {0, 0, -2, 0}, {1, 1, 0, 2}}; // a cart, a lift, a curve
     for (const NodeText& node : {NodeText{"CAnimGraphDoc_FootPinningNode", GetSettings()},
                                  {"CAnimGraphDoc_FootLockNode", GetSettings()},
+                                 {"CAnimGraphDoc_FootLockNode", GetSettings("m_bEnableRootHeightDamping = true")},
                                  {"CAnimGraphDoc_FootLockNode", GetSettings(kTracing)}})
         for (const PositionAndYaw_t& way : ways) {
             Ground ground;
