@@ -142,9 +142,9 @@ bool CMemberToolAttr::GetDefault(const ToolAttrPath& path, void* value) const {
         return own != nullptr;
     };
     if (m_bOfRoot) return copyFrom(m_Family.findDefaults(path.m_pObject), *m_Family.root);
-    void* structure = m_Owner.operate(ClassOperation::Allocate, nullptr); // a new one; null: it can't be made
-    const bool hasDefault = structure && copyFrom(structure, m_Owner);
-    if (structure) m_Owner.operate(ClassOperation::Delete, structure);
+    void* structure = m_Class.operate(ClassOperation::Allocate, nullptr); // a new one; null: it can't be made
+    const bool hasDefault = structure && copyFrom(structure, m_Class);
+    if (structure) m_Class.operate(ClassOperation::Delete, structure);
     return hasDefault;
 }
 

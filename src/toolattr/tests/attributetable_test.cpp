@@ -120,13 +120,16 @@ TEST_F(ToolAttributes, DescribeMembersWithALabelBaseFirst) {
 
 TEST_F(ToolAttributes, ReachInheritedMembersOfStructures) {
     CDimmedBulb bulb;
-    const std::span<IBaseToolAttr* const> attributes = GetToolAttributes(CDimmedBulb::s_classInfo, kFamily);
-    for (const char* name : {"watts", "dimming"}) {
-        const ToolAttrPath path{this, "CDimmedBulb", &bulb};
+    static constexpr ToolAttrFamily kWithDefaults{.findDefaults = [](const void*) -> void* { return nullptr; }};
+    const std::span<IBaseToolAttr* const> attributes = GetToolAttributes(CDimmedBulb::s_classInfo, kWithDefaults);
+    const ToolAttrPath path{this, "CDimmedBulb", &bulb};
+    for (const char* name : {"watts", "dimming"})
         EXPECT_TRUE(FindToolAttribute(attributes, name, false)->AsValue()->SetValueFromString(path, "40")) << name;
-    }
     EXPECT_EQ(bulb.m_flWatts, 40);
     EXPECT_EQ(bulb.m_flDimming, 40);
+    for (IBaseToolAttr* attribute : attributes) EXPECT_TRUE(attribute->RestoreSnapshot(path)) << attribute->GetName();
+    EXPECT_EQ(bulb.m_flWatts, 60);
+    EXPECT_EQ(bulb.m_flDimming, 0);
 }
 
 TEST_F(ToolAttributes, TellTheRootBeforeAndAfterAChange) {
