@@ -105,7 +105,7 @@ public:
     const char* GetLocTokenSet() override { return m_Family.tokenSet; }
     const char* GetLocKey() override { return m_LocKey.c_str(); }
     int GetEditKind() override;
-    const char* GetEditSubType() override { return Text(m_Options.editorArgument); }
+    const char* GetEditSubType() override { return GetEditKind() == EDIT_RANGE ? "" : Text(m_Options.editorArgument); }
     const KeyValues3* GetMetadata() override { return &m_Metadata; }
     IToolAttr_SaveLoad* AsSaveLoad() override { return m_Family.savesAttributes ? this : nullptr; }
     bool IsWritable(const ToolAttrPath& path) override;

@@ -358,6 +358,7 @@ TEST_F(MapNodesTest, LinksFollowTheirLocator) {
     const Vector corners[] = {{0, 64, 0}, {0, -64, 0}, {128, -64, 0}, {128, 64, 0}};
     for (int i = 0; i < 4; ++i) ExpectNear(link->GetCorners()[size_t(i)], corners[i]);
     EXPECT_EQ(link->FindAttribute("width")->AsValue()->GetFloatRange()->step, 16);
+    EXPECT_STREQ(link->FindAttribute("width")->GetEditSubType(), "") << "16 is no type";
 
     locators[0]->SetOrigin({200, 10, 0});
     EXPECT_EQ(link->m_vLocatorOffset, Vector(200, 10, 0));
