@@ -102,6 +102,30 @@ void CMapFileManager::NotifyReferenceModified(IMapFileReference& reference) {
                  MAPMESSAGE_LOST);
 }
 
+void CMapFileManager::EditUnshownMap(CMapDoc& document, const std::string& fullPath,
+                                     const std::function<void(CMapWorld&)>& edit) {
+    const CDisableUndo disableUndo;
+    const Tree tree = LoadOrCopy(FindOrAddFile(fullPath));
+    if (!tree.root) return CloseWithoutHolders(fullPath);
+    tree.root->FinishLoad();
+    edit(*tree.root->m_World);
+    MapFile& file = *FindFile(fullPath);
+    auto kept = std::make_unique<KeptTree>(document);
+    IMapFileReference& reference = *kept;
+    file.holders.push_back({.reference = &reference,
+                            .node = {},
+                            .root = tree.root,
+                            .elements = tree.root->GetFileId(),
+                            .changes = file.changes,
+                            .fileTime = tree.fileTime,
+                            .isActive = false,
+                            .editedIn = &document,
+                            .kept = std::move(kept)});
+    BecomeNewest(file, file.holders.back());
+    UpdateReferences(reference);
+    document.OnMapModified();
+}
+
 // What others have done since its tree was up to date isn't in it.
 void CMapFileManager::BecomeNewest(MapFile& file, Holder& holder) {
     for (Holder& other : file.holders) other.isApart |= other.editedIn && other.changes > holder.changes;

@@ -12,6 +12,7 @@
 
 #include "common/toolevents.h"
 
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -20,6 +21,7 @@
 class CMapDoc;
 class CMapNode;
 class CMapRootElement;
+class CMapWorld;
 
 // For SaveMapFile.
 enum class MapEncoding { Binary, Text };
@@ -97,6 +99,8 @@ public:
 
     // After an edit: it has the newest tree now.
     void NotifyReferenceModified(IMapFileReference& reference);
+    // Edits the newest version of a map that the document doesn't show. It is saved with the document, as if it did.
+    void EditUnshownMap(CMapDoc& document, const std::string& fullPath, const std::function<void(CMapWorld&)>& edit);
     // Gives the newest tree to all who take it. False when the reference doesn't have it. Who has edits of its own that
     // nobody else has keeps them.
     bool PushReferenceChanges(IMapFileReference& reference);

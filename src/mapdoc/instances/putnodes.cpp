@@ -122,7 +122,7 @@ void RemoveAllThatIsLeft(CDmElement&) {
 struct DraggedNode_t {
     DmElementHandle_t node, home; // the world of the map that is open
     std::string aroundPath;       // of the other map's file
-    uint64_t id;                  // there; copies keep it
+    uint64_t id;                  // there
     bool isAtHome;
 };
 using DraggedNodePtr = std::shared_ptr<DraggedNode_t>;
@@ -148,23 +148,43 @@ CMapWorld* FindWorldAround(const CMapWorld& home, const std::string& path) {
     return nullptr;
 }
 
-void FollowDragged(DraggedNode_t& dragged) {
+// Of copies in the maps around, by the node in whose place they are. All steps that have dragged it lead to them.
+std::unordered_multimap<DmElementHandle_t, uint64_t>& GetCopyIds() {
+    static auto& ids = *new std::unordered_multimap<DmElementHandle_t, uint64_t>;
+    return ids;
+}
+
+CMapNode* FindDragged(const DraggedNode_t& dragged, const CMapWorld& around) {
+    if (CMapNode* node = around.FindNodeByReferenceID(dragged.id)) return node;
+    const auto [begin, end] = GetCopyIds().equal_range(dragged.node);
+    for (auto id = begin; id != end; ++id)
+        if (CMapNode* copy = around.FindNodeByReferenceID(id->second)) return copy;
+    return nullptr;
+}
+
+void FollowDragged(const DraggedNode_t& dragged) {
     auto* home = g_pDataModel->GetElement<CMapWorld>(dragged.home);
     if (!home || !home->GetMapDoc()) return;
     auto* node = g_pDataModel->GetElement<CMapNode>(dragged.node);
-    const bool isNowhere = node && !node->GetMapDoc(); // it went to a map that was there before this one
+    const bool isNowhere = node && !node->GetMapDoc();               // it went to a map that was there before this one
+    const bool hasComeHome = dragged.isAtHome && node && !isNowhere; // else it went for good with that map
     CMapWorld* around = FindWorldAround(*home, dragged.aroundPath);
-    CMapNode* copy = around ? around->FindNodeByReferenceID(dragged.id) : nullptr;
+    CMapNode* copy = around ? FindDragged(dragged, *around) : nullptr;
     if (!around) {
-        if (!dragged.isAtHome && isNowhere) home->AddChild(node);
+        if (hasComeHome) // perhaps the step has taken it out of a tree there, but nobody has heard of that
+            g_pMapFileManager->EditUnshownMap(*home->GetMapDoc(), dragged.aroundPath, [&dragged](CMapWorld& world) {
+                if (CMapNode* left = FindDragged(dragged, world)) left->GetParent()->RemoveChild(left);
+            });
+        else if (!dragged.isAtHome && isNowhere)
+            home->AddChild(node);
         return;
     }
-    if (dragged.isAtHome && copy && copy != node) {
+    if (hasComeHome && copy && copy != node) {
         copy->GetParent()->RemoveChild(copy);
     } else if (!dragged.isAtHome && !copy && isNowhere) {
         const CUtlVector<CMapNode*> copies = home->GetMapDoc()->CloneObjects({&node, 1}, around);
         if (copies.empty()) return;
-        dragged.id = copies[0]->m_nReferenceID;
+        GetCopyIds().emplace(dragged.node, copies[0]->m_nReferenceID);
     } else {
         return;
     }

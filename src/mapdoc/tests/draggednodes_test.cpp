@@ -93,6 +93,30 @@ TEST_F(DraggedNodesTest, StayInTheirMapWhenTheOneAroundItHasGone) {
     }
 }
 
+// By the time when the drag out of the room is undone, the town doesn't show the hall any more.
+TEST_F(DraggedNodesTest, LeaveAMapThatIsNotShownNow) {
+    for (const bool isSavedBefore : {false, true}) {
+        CMapDoc town(0, &m_Host);
+        ASSERT_TRUE(town.NewMap("maps/town.kmap"));
+        CMapPrefab &hall = Place(town, "maps/hall.kmap"), &room = Place(town, "maps/room.kmap");
+        town.Activate();
+        town.GetEditScopes().SetScopes(FindRoom(hall));
+        Do([&] { ASSERT_TRUE(hall.GetTargetWorld()->AddChild(town.GetActiveWorld()->FindNodeByName("lamp"))); });
+        town.GetEditScopes().SetScopes({});
+        Do([&] { town.DeleteNode(&hall); });
+        if (isSavedBefore) {
+            ASSERT_TRUE(town.SaveMapFile());
+            EXPECT_EQ(LampOnDisk("maps/hall.kmap"), 1);
+        }
+        town.GetEditScopes().SetScopes({&room});
+        g_pDataModel->Undo();
+        EXPECT_TRUE(town.HasUnsavedChanges());
+        ASSERT_TRUE(town.SaveMapFile());
+        EXPECT_EQ(LampOnDisk("maps/hall.kmap"), 0);
+        EXPECT_EQ(LampOnDisk("maps/room.kmap"), 1);
+    }
+}
+
 // The tree into which it was put went with a copy of the prefab, whose creation is undone.
 TEST_F(DraggedNodesTest, UndoTakesThemOutOfAllPrefabs) {
     CMapDoc town(0, &m_Host);
