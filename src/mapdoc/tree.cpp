@@ -173,8 +173,8 @@ bool CMapNode::AddChild(CMapNode* child) {
         return false;
     if (isOfOtherMap) LeaveTargets(*child);
     child->m_bMoving = oldParent && !isOfOtherMap;
-    const CMapRootElement* root = oldParent && !child->m_bMoving ? GetRootElement() : nullptr;
-    const CMapRootElement* oldRoot = root ? oldParent->GetRootElement() : nullptr;
+    CMapRootElement* root = oldParent && !child->m_bMoving ? GetRootElement() : nullptr;
+    CMapRootElement* oldRoot = root ? oldParent->GetRootElement() : nullptr;
     const CMapOwnValues ownValues(root); // which the node takes, so that undo knows what it had
     const std::vector<StoredPlace_t> stored = oldParent ? FindStoredPlaces(*child) : std::vector<StoredPlace_t>();
     std::optional<CDraggedNodes> dragged;

@@ -196,13 +196,23 @@ void FollowAllDragged(CDmElement&) {
     for (const DraggedNodePtr& dragged : std::exchange(GetDragged(), {})) FollowDragged(*dragged);
 }
 
+// As after any other edit of that map: what was undone there may have been about the node.
+void ForgetUndoneSteps(CHistory& edited) {
+    if (!edited.HasRedoData()) return;
+    CHistory* active = g_pDataModel->GetActiveHistory();
+    g_pDataModel->SetActiveHistory(&edited);
+    g_pDataModel->WipeRedo();
+    g_pDataModel->SetActiveHistory(active);
+}
+
 } // namespace
 
-void RecordDraggedNode(const CMapRootElement& from, const CMapRootElement& to, const CMapNode& node, uint64_t oldID) {
+void RecordDraggedNode(CMapRootElement& from, CMapRootElement& to, const CMapNode& node, uint64_t oldID) {
     const CHistory* history = g_pDataModel->GetActiveHistory();
     const bool isAtHome = history == &to.m_History;
     if (!g_pDataModel->IsUndoEnabled() || (!isAtHome && history != &from.m_History)) return;
-    const CMapRootElement &home = isAtHome ? to : from, &around = isAtHome ? from : to;
+    CMapRootElement &home = isAtHome ? to : from, &around = isAtHome ? from : to;
+    ForgetUndoneSteps(around.m_History);
     const std::string path = GetPath(*around.m_World);
     if (path.empty() || !g_pMapFileManager->IsShownIn(path.c_str(), *home.m_World)) return;
     const auto dragged = std::make_shared<DraggedNode_t>(DraggedNode_t{

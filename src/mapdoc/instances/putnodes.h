@@ -12,6 +12,6 @@ class CMapRootElement;
 // In the step that has moved the node out of `parent`.
 void RecordPutNode(CMapPrefab& prefab, const CMapNode& parent, const CMapNode& node);
 // The same for one that goes from one map into another of which one is open for editing in the other.
-void RecordDraggedNode(const CMapRootElement& from, const CMapRootElement& to, const CMapNode& node, uint64_t oldID);
+void RecordDraggedNode(CMapRootElement& from, CMapRootElement& to, const CMapNode& node, uint64_t oldID);
 // While a step is undone, the parent has got or lost a child that is there no longer.
 void FollowLostNodes(const CMapNode& parent);

@@ -117,6 +117,23 @@ TEST_F(DraggedNodesTest, LeaveAMapThatIsNotShownNow) {
     }
 }
 
+// Else a chair would go from the room, since it was deleted in the town once.
+TEST_F(DraggedNodesTest, WhatWasUndoneInTheirOldMapIsOver) {
+    CMapDoc town(0, &m_Host);
+    ASSERT_TRUE(town.NewMap("maps/town.kmap"));
+    CMapPrefab& room = Place(town, "maps/room.kmap");
+    town.Activate();
+    CMapNode* chair = nullptr;
+    Do([&] { chair = town.CreateNode<CMapNode>("chair"); });
+    Do([&] { town.DeleteNode(chair); });
+    g_pDataModel->Undo();
+    town.GetEditScopes().SetScopes({&room});
+    Do([&] { ASSERT_TRUE(room.GetTargetWorld()->AddChild(chair)); });
+    town.GetEditScopes().SetScopes({});
+    g_pDataModel->Redo();
+    EXPECT_EQ(FindChairs(*room.GetTargetWorld()), "0 ");
+}
+
 // The tree into which it was put went with a copy of the prefab, whose creation is undone.
 TEST_F(DraggedNodesTest, UndoTakesThemOutOfAllPrefabs) {
     CMapDoc town(0, &m_Host);
