@@ -6,7 +6,6 @@
 
 #include <climits>
 #include <map>
-#include <set>
 #include <unordered_set>
 
 static constexpr const char* kInfoNumber = "nodeid";
@@ -97,14 +96,21 @@ static CMapNode* CreateStandIn(const CMapNode& node, int number, bool isInfoNumb
 
 CMapNode::CloneMap CMergedNumbers::FindMeant(const Candidates_t& candidates, const CMapNode* parent,
                                              bool isRenumbered) const {
-    CMapNode::CloneMap meant;
-    std::set<std::pair<int, bool>> numbers; // of three nodes with the same one, the second or the third
+    // Of three nodes with the same number, the second or the third.
+    std::map<std::pair<int, bool>, std::pair<int, Twins_t*>> nearest;
     for (Twins_t* twins : candidates) {
-        const std::pair number(twins->number, twins->isInfoNumber);
-        if (numbers.contains(number) || !IsLaterMeant(*twins, parent, isRenumbered)) continue;
-        numbers.insert(number);
-        if (!twins->before) twins->before = CreateStandIn(*twins->later, twins->number, twins->isInfoNumber);
-        meant.emplace(twins->before, twins->later);
+        if (!IsLaterMeant(*twins, parent, isRenumbered)) continue;
+        const int common = CountCommonParents(parent, *twins->later);
+        auto& [mostCommon, found] = nearest[{twins->number, twins->isInfoNumber}];
+        if (found && common <= mostCommon) continue;
+        mostCommon = common;
+        found = twins;
+    }
+    CMapNode::CloneMap meant;
+    for (const auto& [number, entry] : nearest) {
+        Twins_t& twins = *entry.second;
+        if (!twins.before) twins.before = CreateStandIn(*twins.later, twins.number, twins.isInfoNumber);
+        meant.emplace(twins.before, twins.later);
     }
     return meant;
 }

@@ -328,7 +328,8 @@ TEST_F(EntityTest, LinksOfACollapsedPrefabLeadToItsNodes) {
     }
 }
 
-// Both have added nodes to a group of their own, beginning with the same numbers, and the second one more of them.
+// Both have added nodes to a group of their own, beginning with the same numbers, and the second one more of them. So
+// has somebody else, whose work was merged at the same time.
 TEST_F(EntityTest, MergedMapsLeadToWhatEachOfTwoPeopleHasMeant) {
     const auto makeGroup = [](const char* groupID, std::initializer_list<const char*> keysOfEntities) {
         std::string text =
@@ -349,7 +350,8 @@ TEST_F(EntityTest, MergedMapsLeadToWhatEachOfTwoPeopleHasMeant) {
                       "<!-- dmx encoding keyvalues2_noids 4 format kmap 35 -->\n\"CMapRootElement\" { \"world\" "
                       "\"CMapWorld\" { \"children\" \"element_array\" [" +
                           makeGroup("2", {kNode1, kNode2, kLink, kLamp, kBeforeLamp}) + "," +
-                          makeGroup("3", {kNode1, kNode2, kLink, kLamp, kLamp, kBeforeLamp}) + "] } }");
+                          makeGroup("3", {kNode1, kNode2, kLink, kLamp, kLamp, kBeforeLamp}) + "," +
+                          makeGroup("4", {kNode1, kNode2, kLink, kLamp, kBeforeLamp}) + "] } }");
     CMapDoc map;
     ASSERT_TRUE(map.LoadMapFile("maps/merged.kmap"));
     std::set<int> numbers, infoNumbers;
