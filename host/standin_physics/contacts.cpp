@@ -14,6 +14,10 @@
 
 namespace {
 
+template <class T> std::span<const T> GetAll(const btAlignedObjectArray<T>& list) {
+    return {list.size() ? &list[0] : nullptr, size_t(list.size())};
+}
+
 // Keeps the contacts of two shapes. Those of triangles are kept by their mesh.
 class ContactAlgorithm : public btActivatingCollisionAlgorithm {
 public:
@@ -49,100 +53,34 @@ private:
     btPersistentManifold *m_pContacts, *m_pOwn = nullptr;
 };
 
-// --- Hulls ----------------------------------------------------------------------------------------------
+// --- Hulls ---------------------------------------------------------------------------------------------
 
-// With a front and a back.
-btConvexPolyhedron MakePolyhedron(const btTriangleShape& triangle) {
-    btConvexPolyhedron made;
-    btVector3 normal;
-    triangle.calcNormal(normal);
-    for (int i = 0; i < 3; ++i) {
-        made.m_vertices.push_back(triangle.m_vertices1[i]);
-        made.m_uniqueEdges.push_back(triangle.m_vertices1[(i + 1) % 3] - triangle.m_vertices1[i]);
-    }
-    for (const btVector3& outward : {normal, -normal}) {
-        btFace& face = made.m_faces.expand();
-        for (int axis = 0; axis < 3; ++axis) face.m_plane[axis] = outward[axis];
-        face.m_plane[3] = -outward.dot(triangle.m_vertices1[0]);
-    }
-    return made;
+const btConvexPolyhedron& GetFaces(const btCollisionObjectWrapper& hull) {
+    return *static_cast<const btPolyhedralConvexShape*>(hull.getCollisionShape())->getConvexPolyhedron();
 }
 
-template <class T> std::span<const T> GetAll(const btAlignedObjectArray<T>& list) {
-    return {list.size() ? &list[0] : nullptr, size_t(list.size())};
+// From the triangle towards the hull: across the side of either where they are furthest apart, or least deep in each
+// other. Zero when they are further apart than the reach. All in the space of the hull.
+btVector3 FindDirection(const btConvexPolyhedron& hull, std::span<const btVector3, 3> triangle, btScalar reach) {
+    const btVector3 normal = (triangle[1] - triangle[0]).cross(triangle[2] - triangle[0]).normalized();
+    btScalar least = BT_LARGE_FLOAT, greatest = -BT_LARGE_FLOAT;
+    for (const btVector3& corner : GetAll(hull.m_vertices)) {
+        const btScalar height = (corner - triangle[0]).dot(normal);
+        least = std::min(least, height), greatest = std::max(greatest, height);
+    }
+    btVector3 best = least > -greatest ? normal : -normal;
+    btScalar gap = std::max(least, -greatest);
+    const btScalar advantage = reach / 4; // else it would change to and fro, and find the borders between triangles
+    for (const btFace& face : GetAll(hull.m_faces)) {
+        const btVector3 outward(face.m_plane[0], face.m_plane[1], face.m_plane[2]);
+        const btScalar height =
+            std::min({triangle[0].dot(outward), triangle[1].dot(outward), triangle[2].dot(outward)}) + face.m_plane[3];
+        if (height > gap + advantage) gap = height, best = -outward;
+    }
+    return gap <= reach ? best : btVector3(0, 0, 0);
 }
 
-// The direction in which two hulls are furthest apart, or least deep in each other.
-class Separation {
-public:
-    Separation(const btConvexPolyhedron& a, const btConvexPolyhedron& b, const btTransform& fromBToA, btScalar reach)
-        : m_A(a), m_B(b), m_FromBToA(fromBToA), m_Reach(reach) {}
-
-    // How many corners have to be looked at for that.
-    static int GetWork(const btConvexPolyhedron& a, const btConvexPolyhedron& b) {
-        return a.m_faces.size() * b.m_vertices.size() + b.m_faces.size() * a.m_vertices.size();
-    }
-
-    // In the space of the first one, and towards it. Zero when they are further apart than the reach.
-    btVector3 Find() {
-        const btVector3& place = m_FromBToA.getOrigin();
-        for (const btFace& face : GetAll(m_B.m_faces)) {
-            const btVector3 outward = m_FromBToA.getBasis() * GetNormal(face);
-            if (!Try(outward, GetExtent(m_A, outward).first - place.dot(outward) + face.m_plane[3])) return {0, 0, 0};
-        }
-        m_Advantage = m_Reach / 4; // else it would change to and fro, and find the borders between triangles
-        for (const btFace& face : GetAll(m_A.m_faces)) {
-            const btVector3 outward = GetNormal(face);
-            const btScalar least = GetExtent(m_B, outward * m_FromBToA.getBasis()).first + place.dot(outward);
-            if (!Try(-outward, least + face.m_plane[3])) return {0, 0, 0};
-        }
-        return TryEdges() ? m_Best : btVector3(0, 0, 0);
-    }
-
-private:
-    static btVector3 GetNormal(const btFace& face) { return {face.m_plane[0], face.m_plane[1], face.m_plane[2]}; }
-    static std::pair<btScalar, btScalar> GetExtent(const btConvexPolyhedron& hull, const btVector3& direction) {
-        btScalar least = BT_LARGE_FLOAT, greatest = -BT_LARGE_FLOAT;
-        for (const btVector3& corner : GetAll(hull.m_vertices)) {
-            const btScalar place = corner.dot(direction);
-            least = std::min(least, place), greatest = std::max(greatest, place);
-        }
-        return {least, greatest};
-    }
-    bool Try(const btVector3& direction, btScalar gap) {
-        if (gap > m_Gap + m_Advantage) m_Gap = gap, m_Best = direction;
-        return gap <= m_Reach;
-    }
-    bool TryEdges() {
-        constexpr int kMostWork = 3000; // takes too long, and such hulls have sides for all directions
-        const int edges = m_A.m_uniqueEdges.size() * m_B.m_uniqueEdges.size();
-        if (edges * (m_A.m_vertices.size() + m_B.m_vertices.size()) > kMostWork) return true;
-        for (const btVector3& edge : GetAll(m_B.m_uniqueEdges)) {
-            const btVector3 along = m_FromBToA.getBasis() * edge;
-            for (const btVector3& other : GetAll(m_A.m_uniqueEdges)) {
-                const btVector3 across = along.cross(other);
-                const btScalar length = across.length();
-                if (length <= 0.0001f * along.length()) continue;
-                const btVector3 direction = across / length;
-                const auto [leastOfA, greatestOfA] = GetExtent(m_A, direction);
-                const auto [leastOfB, greatestOfB] = GetExtent(m_B, direction * m_FromBToA.getBasis());
-                const btScalar offset = m_FromBToA.getOrigin().dot(direction);
-                if (!Try(direction, leastOfA - greatestOfB - offset) ||
-                    !Try(-direction, leastOfB + offset - greatestOfA))
-                    return false;
-            }
-        }
-        return true;
-    }
-
-    const btConvexPolyhedron &m_A, &m_B;
-    const btTransform m_FromBToA;
-    const btScalar m_Reach;
-    btScalar m_Gap = -BT_LARGE_FLOAT, m_Advantage = 0;
-    btVector3 m_Best{0, 0, 0};
-};
-
-// The same for hulls with many sides, in the world. Less exact, but it looks at few of them.
+// The same for two hulls, in the world.
 btVector3 FindDirection(const btCollisionObjectWrapper& a, const btCollisionObjectWrapper& b, btScalar reach) {
     const auto &first = *static_cast<const btConvexShape*>(a.getCollisionShape()),
                &second = *static_cast<const btConvexShape*>(b.getCollisionShape());
@@ -200,32 +138,27 @@ public:
     using ContactAlgorithm::ContactAlgorithm;
 
 private:
-    static const btConvexPolyhedron& GetFaces(const btCollisionObjectWrapper& hull) {
-        return *static_cast<const btPolyhedralConvexShape*>(hull.getCollisionShape())->getConvexPolyhedron();
-    }
     void FindContacts(const btCollisionObjectWrapper& hull, const btCollisionObjectWrapper& other, btScalar reach,
                       btManifoldResult& result) override {
         const btTransform &place = hull.getWorldTransform(), &ofOther = other.getWorldTransform();
-        const auto getNormal = [&](const btConvexPolyhedron& faces) {
-            return place.getBasis() * Separation(GetFaces(hull), faces, place.inverseTimes(ofOther), reach).Find();
-        };
         btVertexArray corners, clipped;
         FourPoints found(result);
         if (other.getCollisionShape()->getShapeType() != TRIANGLE_SHAPE_PROXYTYPE) {
-            constexpr int kMostWork = 3000;
-            const bool isSimple = Separation::GetWork(GetFaces(hull), GetFaces(other)) <= kMostWork;
-            const btVector3 normal = isSimple ? getNormal(GetFaces(other)) : FindDirection(hull, other, reach);
+            const btVector3 normal = FindDirection(hull, other, reach);
             if (normal.isZero()) return;
             btPolyhedralContactClipping::clipHullAgainstHull(
                 normal, GetFaces(hull), GetFaces(other), place, ofOther, -1e30f, reach, corners, clipped, found);
             return;
         }
-        const auto& triangle = static_cast<const btTriangleShape&>(*other.getCollisionShape());
-        const btVector3 normal = getNormal(MakePolyhedron(triangle));
+        btVector3 triangle[3];
+        for (int i = 0; i < 3; ++i) {
+            corners.push_back(ofOther * static_cast<const btTriangleShape*>(other.getCollisionShape())->m_vertices1[i]);
+            triangle[i] = place.invXform(corners[i]);
+        }
+        const btVector3 normal = FindDirection(GetFaces(hull), triangle, reach);
         if (normal.isZero()) return;
-        for (const btVector3& corner : triangle.m_vertices1) corners.push_back(ofOther * corner);
         btPolyhedralContactClipping::clipFaceAgainstHull(
-            normal, GetFaces(hull), place, corners, clipped, -1e30f, reach, found);
+            place.getBasis() * normal, GetFaces(hull), place, corners, clipped, -1e30f, reach, found);
     }
 };
 

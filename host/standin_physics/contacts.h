@@ -1,7 +1,8 @@
 #pragma once
-// Where hulls and capsules touch what they lie on: at several points, so that they lie still. Bullet's own search finds
-// one point for most of them, none for what is exactly as far away as it should be, and is vague beside large
-// triangles.
+// Where hulls, balls and capsules touch what they lie on: at several points, so that they lie still. Bullet's own
+// search was tried with its settings. It finds one point for most things, and none for what is exactly as far away
+// as it should be: of a room's things on tables, every second one moves when they fall again, and bottles roll off. Its
+// exact search for hulls does better, but takes five times as long in heaps of boxes.
 
 #include <BulletCollision/CollisionDispatch/btCollisionCreateFunc.h>
 #include <BulletCollision/CollisionDispatch/btCollisionDispatcher.h>
