@@ -261,7 +261,20 @@ void PhysicsBody::GiveUp() {
     SlowDown(0);
 }
 
-void PhysicsBody::Settle(float seconds, float calm) {
+// Joints rub, else what hangs would swing for minutes. Cars that roll and people who fall aren't held up.
+float PhysicsBody::GetDrag() const {
+    constexpr float kFast = 3; // metres per second
+    float drag = 0;
+    for (int i = 0; i < m_pBody->getNumConstraintRefs(); ++i) {
+        const btTypedConstraint& joint = *m_pBody->getConstraintRef(i);
+        if (joint.getRigidBodyA().isStaticOrKinematicObject() || joint.getRigidBodyB().isStaticOrKinematicObject())
+            return 1;
+        drag = std::max(0.0f, 1 - m_pBody->getLinearVelocity().length() / kFast);
+    }
+    return drag;
+}
+
+void PhysicsBody::Settle(float seconds) {
     constexpr float kLeastMove = 0.0006f, kLeastTurn = 0.0015f, kSlowdown = 0.5f; // in a step
     const bool isTouched = std::exchange(m_bTouches, false);
     if (m_pBody->isStaticOrKinematicObject() || !m_pBody->isInWorld()) return;
@@ -280,9 +293,7 @@ void PhysicsBody::Settle(float seconds, float calm) {
         m_pBody->setInterpolationWorldTransform(m_pBody->getWorldTransform());
         m_Settled = m_pBody->getWorldTransform();
     }
-    constexpr float kDrag = 1; // else chains would swing for minutes
-    if (m_pBody->getNumConstraintRefs() > 0) SlowDown(1 - kDrag * seconds);
-    if (isTouched && calm > 0) SlowDown(1 - calm);
+    SlowDown(1 - GetDrag() * seconds);
     RestWhenStill(seconds);
 }
 

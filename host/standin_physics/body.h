@@ -37,7 +37,7 @@ public:
     bool Update();
     // After each step: what gets behind something solid comes back, and what hardly moves stays, so that piles don't
     // creep.
-    void Settle(float seconds, float calm); // 0 to 1: how much slower what touches something gets
+    void Settle(float seconds);
     void Wake();
     // By what its owner has moved it since the last update.
     std::optional<btTransform> GetWay() const;
@@ -62,6 +62,7 @@ private:
     btVector3 FindWayBack(const btTransform& from, const RayTest& test) const;
     void RestWhenStill(float seconds);
     void SlowDown(float factor);
+    float GetDrag() const; // of its joints: the share of its speed that it loses in a second
     IPhysicsShape* Add(std::unique_ptr<PhysicsShape> shape);
     std::unique_ptr<btCollisionShape> JoinShapes() const;
     btTransform GetPlace() const;

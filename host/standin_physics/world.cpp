@@ -55,9 +55,9 @@ public:
         if (std::exchange(m_flScale, scale) != scale) Build();
     }
 
-    void Settle(float seconds, float calm) {
+    void Settle(float seconds) {
         for (const auto& joint : m_Joints) joint->ComeTogether(seconds);
-        for (const auto& body : m_Bodies) body->Settle(seconds, calm);
+        for (const auto& body : m_Bodies) body->Settle(seconds);
     }
     bool Update() {
         bool hasChanged = false;
@@ -155,9 +155,8 @@ public:
         SetGravity({0, 0, -800});
         m_Broadphase.getOverlappingPairCache()->setOverlapFilterCallback(&m_Filter);
         gCompoundChildShapePairCallback = gCompoundCompoundChildShapePairCallback = ShapesCollide;
-        m_World.getSolverInfo().m_numIterations = 30;       // so that stacks come to rest
-        m_World.getDispatchInfo().m_enableSatConvex = true; // boxes fall straight, and lie flat
-        m_World.setForceUpdateAllAabbs(false);              // what stands still has been measured once
+        m_World.getSolverInfo().m_numIterations = 30; // so that stacks come to rest
+        m_World.setForceUpdateAllAabbs(false);        // what stands still has been measured once
     }
     ~PhysicsWorld() override { m_Joints.clear(); } // before the bodies
 
@@ -171,11 +170,8 @@ public:
         for (int i = 0; i < steps && seconds > 0; ++i) {
             m_World.stepSimulation(step, 0);
             TellWhatTouches();
-            constexpr float kLively = 8; // seconds. What is caught in a heap would never rest
-            m_flUnchanged += step;
-            const float calm = std::clamp((m_flUnchanged - kLively) * 0.1f, 0.0f, 0.7f);
-            for (const auto& body : m_Bodies) body->Settle(step, calm);
-            for (const auto& aggregate : m_Aggregates) aggregate->Settle(step, calm);
+            for (const auto& body : m_Bodies) body->Settle(step);
+            for (const auto& aggregate : m_Aggregates) aggregate->Settle(step);
             for (const auto& cloth : m_Cloths) cloth->Step(step, FromBullet(m_World.getGravity()));
         }
     }
@@ -235,7 +231,6 @@ private:
         for (const auto& body : m_Bodies) hasChanged |= body->Update();
         for (const auto& aggregate : m_Aggregates) hasChanged |= aggregate->Update();
         if (!hasChanged) return;
-        m_flUnchanged = 0;
         for (const auto& joint : m_Joints) joint->Make();
         for (int i = 0; i < m_World.getNumCollisionObjects(); ++i) // what lay on something that is gone falls
             GetBody(m_World.getCollisionObjectArray()[i])->Wake();
@@ -254,7 +249,6 @@ private:
     std::vector<std::unique_ptr<PhysicsCloth>> m_Cloths;
     std::vector<std::unique_ptr<PhysicsJoint>> m_Joints; // of pins
     bool m_bChanged = false;
-    float m_flUnchanged = 0; // for so many seconds
 };
 
 } // namespace

@@ -34,11 +34,11 @@ struct PhysicsWorldTest : testing::Test {
         if (falls) body->SetMotion(PhysicsMotion::Dynamic);
         return body;
     }
-    IPhysicsBody* AddGround(const QAngle& slope = {}) {
+    IPhysicsBody* AddGround(const QAngle& slope = {}, float scale = 1) {
         const Vector corners[] = {{-2000, -2000, 0}, {2000, -2000, 0}, {2000, 2000, 0}, {-2000, 2000, 0}};
         meshes.push_back(g_pPhysics->CreateMesh(std::array{0, 1, 2, 0, 2, 3}, corners));
         IPhysicsBody* ground = Place({}, slope);
-        Finish(ground->AddMesh(meshes.back(), {1, 1, 1}));
+        Finish(ground->AddMesh(meshes.back(), Vector(1, 1, 1) * scale));
         return ground;
     }
     static void Finish(IPhysicsShape* shape) {
@@ -153,6 +153,17 @@ TEST_F(PhysicsWorldTest, SlopesHoldWhatRubsOnThem) {
         world->DestroyBody(box);
         world->DestroyBody(ground);
     }
+}
+
+TEST_F(PhysicsWorldTest, BallsRollToTheEndOfLongSlopes) {
+    AddGround({20, 0, 0}, 20);
+    IPhysicsBody* ball = Place({0, 0, 6});
+    Finish(ball->AddSphere({}, 5));
+    ball->SetMotion(PhysicsMotion::Dynamic);
+    Run(14);
+    const float before = ball->GetTransform().position.x;
+    Run(1);
+    EXPECT_GT(ball->GetTransform().position.x - before, 500);
 }
 
 TEST_F(PhysicsWorldTest, ShapesOnlyStopWhatTheyInteractWith) {
@@ -317,6 +328,18 @@ TEST_F(PhysicsWorldTest, WhatIsHeavyHangsOnAChainOfLightLinks) {
     for (int i = 1; i < 10; ++i) chain->GetBody(i)->SetMotion(PhysicsMotion::Dynamic);
     Run(20);
     EXPECT_LT((chain->GetBody(9)->GetTransform().position - Vector(0, 0, -180)).Length(), 2);
+}
+
+TEST_F(PhysicsWorldTest, JointsHoldUpNothingThatFallsWithThem) {
+    KPhysXAggregateData_t data = MakeChain(JOINT_SPHERICAL);
+    for (KPhysXBodyPart_t& part : data.m_parts) part.m_flLinearDamping = 0;
+    IPhysicsAggregate* limbs = world->CreateAggregate(data, {});
+    limbs->SetMotion(PhysicsMotion::Dynamic);
+    IPhysicsBody* ball = Place({0, 500, 0});
+    Finish(ball->AddSphere({}, 5));
+    ball->SetMotion(PhysicsMotion::Dynamic);
+    Run(1);
+    EXPECT_NEAR(limbs->GetBody(0)->GetTransform().position.z, ball->GetTransform().position.z, 10);
 }
 
 // The arm is behind a heavy box, where a fall has thrown it.
