@@ -346,7 +346,8 @@ void CMapSmartProp::ProcessResources(IMapResourceReplacementTable& table) {
     if (!name.IsEmpty() && table.ReplaceResource(MAPRESOURCE_USED, name)) {
         MarkModified();
         static_cast<CResourceName&>(m_SmartPropFilename) = name;
-        m_Settings.m_ParameterValues.m_SmartProp.Clear(); // it has moved, or another one takes its place
+        // It has moved, or another one takes its place. The names tell, unless they may have changed with the file.
+        if (!m_bDefinitionLoaded) m_Settings.m_ParameterValues.m_SmartProp.Clear();
         ReloadDefinition();
     }
     const auto replace = [&](const char* text, const auto& store) {

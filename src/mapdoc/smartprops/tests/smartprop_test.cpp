@@ -387,12 +387,13 @@ TEST_F(SmartPropTest, AnotherOneInItsPlaceOnlyGetsValuesOfItsOwnNames) {
         const CUndoScope choose("Choose");
         EXPECT_TRUE(chosen->SetPropertyValue("smartPropFilename", "sign.ksmart"));
     }
-    {
+    const auto replace = [](CMapNode& prop, const char* name) {
         const CDisableUndo disableUndo;
         CMapResourceReplacementTable table;
-        table.AddReplacement("prop.ksmart", "sign.ksmart");
-        replaced->ProcessResources(table);
-    }
+        table.AddReplacement("prop.ksmart", name);
+        prop.ProcessResources(table);
+    };
+    replace(*replaced, "sign.ksmart");
     for (size_t at = 0; (at = stored.find("prop.ksmart", at)) != stored.npos;) stored.replace(at, 4, "sign");
     m_Workspace.Write("content/village/maps/replaced.kmap", stored);
     CMapDoc loaded;
@@ -403,6 +404,10 @@ TEST_F(SmartPropTest, AnotherOneInItsPlaceOnlyGetsValuesOfItsOwnNames) {
         EXPECT_EQ(GetTexts(*prop, {"Text", "Size", "Width"}), "default default 7 ");
     g_pDataModel->Undo();
     EXPECT_EQ(GetTexts(*chosen, {"Width", "Top"}), "7 none ");
+
+    m_Workspace.Write("content/village/post.ksmart", Texts({"Width", "Text"}));
+    replace(*chosen, "post.ksmart");
+    EXPECT_EQ(GetTexts(*chosen, {"Width", "Text"}), "7 default ") << "one name and its number are the same";
 }
 
 TEST_F(SmartPropTest, WhatIsTakenOutOfItsFileComesBackWithIt) {
