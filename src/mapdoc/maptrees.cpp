@@ -41,9 +41,9 @@ static bool WriteTree(IMapFileReference& reference, CMapRootElement& root, CUtlB
     reference.PreSave();
     s_bCopiesTree = true;
     root.PrepareForSave();
+    s_bCopiesTree = false;
     const bool written = g_pDataModel->Serialize(buffer, "binary", "kmap", root.GetHandle());
     root.CleanUpAfterSave();
-    s_bCopiesTree = false;
     reference.PostSave();
     g_pDataModel->SetFileListener(root.GetFileId(), &root);
     return written;

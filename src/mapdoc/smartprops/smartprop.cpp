@@ -304,14 +304,11 @@ static CUtlVector<SmartPropElementVertexData_t> KeepUsedVertexData(const CUtlVec
 
 // What waits is in no file, unless the definition can't be read: then nobody knows whether it is gone.
 void CMapSmartProp::PreSaveToFile() {
-    if (HasWaitingSettings() && (IsTreeCopied() || !GetDefinition())) TakeWaitingSettings();
+    const bool isWritten = HasWaitingSettings() && (IsTreeCopied() || !GetDefinition());
+    if (isWritten) TakeWaitingSettings();
     if (!IsTreeCopied()) m_bSavedWithoutWaiting = HasWaitingSettings();
     CMapTransform::PreSaveToFile();
-}
-
-void CMapSmartProp::PostSaveToFile() {
-    CMapTransform::PostSaveToFile();
-    if (IsTreeCopied() && m_bDefinitionLoaded) SyncSettings(); // they wait again
+    if (isWritten && m_bDefinitionLoaded) SyncSettings(); // they wait again
 }
 
 void CMapSmartProp::SaveKV3(CKV3TransferSaveContext& context) const {

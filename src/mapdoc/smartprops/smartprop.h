@@ -232,7 +232,6 @@ public:
     void GetPropertyNames(CUtlVector<CUtlString>& names) override;
     void CopyFrom(const CMapNode& source, uint32_t flags) override;
     void PreSaveToFile() override;
-    void PostSaveToFile() override;
     void SaveKV3(CKV3TransferSaveContext& context) const override;
     void LoadKV3(CKV3TransferLoadContext& context) override;
     void PostLoadFromFile() override;
