@@ -188,7 +188,7 @@ void CMapSmartProp::OnNodeItDependsOnChanged(CMapNode* node, MapNodeChange_t cha
 
 void CMapSmartProp::OnAddedToMapDoc(CMapDoc* document) {
     CMapTransform::OnAddedToMapDoc(document);
-    QueueEvaluation();
+    ReloadDefinition(); // it may have changed while the node was deleted
 }
 
 void CMapSmartProp::OnRemovedFromMapDoc(CMapDoc* document) {

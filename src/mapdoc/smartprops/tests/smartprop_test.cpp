@@ -522,6 +522,15 @@ TEST_F(SmartPropTest, UndoKeepsToTheNewestDefinition) {
     EXPECT_EQ(prop->m_ShapeReferences.Count(), 2);
     undo.emplace("Set");
     EXPECT_TRUE(prop->SetPropertyValue("P2", "7"));
+    undo.reset();
+    {
+        const CUndoScope remove("Delete");
+        m_Map.DeleteNode(prop);
+    }
+    write("3");
+    g_pDataModel->Undo();
+    undo.emplace("Set");
+    EXPECT_TRUE(prop->SetPropertyValue("P3", "7")) << "it was deleted when the file changed";
 }
 
 TEST_F(SmartPropTest, KeepsWhatWasChosenForAFileThatIsMissing) {
