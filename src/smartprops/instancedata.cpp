@@ -208,18 +208,20 @@ bool CSmartPropParameterValues::Sync(std::span<const SmartPropParameterDesc_t> p
 
     m_Values = {};
     m_WaitingValues = {};
+    bool isBack = false;
     for (size_t i = 0; i < owners.size(); ++i) {
         auto& [id, name, value] = old[int(i)];
-        if (owners[i])
+        if (owners[i]) {
+            isBack |= i >= presentCount && !AreSameValues(value, owners[i]->defaultValue);
             m_Values.push_back({owners[i]->parameterID, owners[i]->name, std::move(value)});
-        else if (!name.IsEmpty() &&
-                 std::ranges::none_of(parameters, [&](const auto& parameter) { return HasName(parameter, name); }))
+        } else if (!name.IsEmpty() &&
+                   std::ranges::none_of(parameters, [&](const auto& parameter) { return HasName(parameter, name); }))
             m_WaitingValues.push_back({-1, name, std::move(value)});
     }
     for (const SmartPropParameterDesc_t& parameter : parameters)
         if (!hasValue(parameter)) m_Values.push_back({parameter.parameterID, parameter.name, parameter.defaultValue});
     m_SmartProp = smartProp;
-    return std::any_of(owners.begin() + ptrdiff_t(presentCount), owners.end(), [](const auto* owner) { return owner; });
+    return isBack;
 }
 
 // --- Documents ------------------------------------------------------------------------------------------

@@ -104,7 +104,7 @@ class CSmartPropParameterValues {
     // parameter when that got another id, or another name and the value still fits; new parameters get their defaults.
     // Values of another smart prop only stay where the names are the same. Without `smartProp`, and in a loaded map,
     // which doesn't say whose they are, ids count when some of the names are still the same.
-    // True when a value that has waited is back.
+    // True when a value that has waited is back, and isn't the default.
     bool Sync(std::span<const SmartPropParameterDesc_t> parameters, const CResourceName& smartProp = {});
 
     CResourceName m_SmartProp; // whose values these are; empty: unknown

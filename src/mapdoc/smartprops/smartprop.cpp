@@ -63,9 +63,10 @@ void CMapSmartProp::SyncSettings() {
     const CSmartPropRoot& root = m_pDefinition->GetRoot();
     CUtlVector<CMapNodeReference> old = std::move(m_ShapeReferences), shapes;
     old.insert(old.end(), m_WaitingShapes.begin(), m_WaitingShapes.end());
-    bool isBack = false; // something that has waited
+    bool isBack = false; // something that was chosen and has waited
     for (const CUtlString& name : root.CollectPathInputs()) {
-        isBack |= std::ranges::any_of(m_WaitingShapes, IsNamed(name));
+        const auto waiting = std::ranges::find_if(m_WaitingShapes, IsNamed(name));
+        isBack |= waiting != m_WaitingShapes.end() && waiting->m_nTargetReferenceID;
         const auto shape = std::ranges::find_if(old, IsNamed(name));
         shapes.push_back(shape == old.end() ? CMapNodeReference() : *shape);
         shapes.back().m_Name = name;

@@ -420,6 +420,10 @@ TEST_F(SmartPropTest, WhatIsTakenOutOfItsFileComesBackWithIt) {
     const auto* road = m_Map.CreateNode<CMapPath>("road");
     write(whole);
     CMapSmartProp* prop = Make();
+    write(part);
+    SaveText(m_Map);
+    write(whole);
+    EXPECT_FALSE(m_Map.HasUnsavedChanges()) << "nobody has chosen anything";
     EXPECT_TRUE(prop->SetPropertyValue("Top", "none"));
     CUtlVector<CMapNodeReference> shapes = prop->m_ShapeReferences;
     ASSERT_EQ(shapes.Count(), 1);
