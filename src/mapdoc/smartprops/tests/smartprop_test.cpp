@@ -420,6 +420,7 @@ TEST_F(SmartPropTest, WhatIsTakenOutOfItsFileComesBackWithIt) {
     const auto* road = m_Map.CreateNode<CMapPath>("road");
     write(whole);
     CMapSmartProp* prop = Make();
+    m_Map.FrameUpdate();
     write(part);
     SaveText(m_Map);
     write(whole);
