@@ -3,6 +3,7 @@
 #include "modeldata/clothcontrols.h"
 
 #include <BulletCollision/CollisionShapes/btSphereShape.h>
+#include <BulletCollision/NarrowPhaseCollision/btRaycastCallback.h>
 
 PhysicsCloth::PhysicsCloth(const btCollisionWorld& world, const PhysFeModelDesc_t& model)
     : m_World(world), m_Model(model) {
@@ -46,6 +47,14 @@ void PhysicsCloth::GetBounds(Vector* mins, Vector* maxs) const {
     *mins = bounds.m_vMinBounds;
     *maxs = bounds.m_vMaxBounds;
 }
+
+template <class Callback> struct SolidHit : Callback {
+    using Callback::Callback;
+    bool needsCollision(btBroadphaseProxy* proxy) const override {
+        const auto* object = static_cast<btCollisionObject*>(proxy->m_clientObject);
+        return static_cast<const PhysicsBody*>(object->getUserPointer())->IsSolid();
+    }
+};
 
 // --- Steps ----------------------------------------------------------------------------------------------
 
@@ -103,39 +112,56 @@ void PhysicsCloth::Step(float seconds, const Vector& gravity) {
         m_Positions[size_t(i)] = {to.x, to.y, to.z, m_flScale};
     }
     constexpr float kPatience = 0.5f;
+    const bool wasCaught = m_flCaught > kPatience; // coming back once has to do
     m_flCaught = IsCaught() ? m_flCaught + seconds : 0;
-    if (m_flCaught > kPatience) BeginBesideHolder();
+    if (m_flCaught > kPatience && !wasCaught) BeginBesideHolder();
 }
 
-// Behind something through which the model was moved.
+// The first thing between two points that doesn't move, if one comes from outside.
+static btCollisionWorld::ClosestRayResultCallback FindWall(const btCollisionWorld& world, const Vector& from,
+                                                           const Vector& to) {
+    struct Wall : SolidHit<btCollisionWorld::ClosestRayResultCallback> {
+        using SolidHit::SolidHit;
+        bool needsCollision(btBroadphaseProxy* proxy) const override {
+            return static_cast<btCollisionObject*>(proxy->m_clientObject)->isStaticObject() &&
+                   SolidHit::needsCollision(proxy);
+        }
+    };
+    Wall wall(ToBullet(from), ToBullet(to));
+    wall.m_flags |= btTriangleRaycastCallback::kF_FilterBackfaces;
+    world.rayTest(wall.m_rayFromWorld, wall.m_rayToWorld, wall);
+    return wall;
+}
+
+// Behind something through which the model was moved. What is held too far apart is only stretched.
 bool PhysicsCloth::IsCaught() const {
     return m_Model.m_nStaticNodes > 0 && std::ranges::any_of(m_Model.m_Rods, [&](const FeRod_t& rod) {
                if (std::max(rod.nNode[0], rod.nNode[1]) >= m_Positions.size()) return false;
-               const Vector way = m_Positions[rod.nNode[0]].XYZ() - m_Positions[rod.nNode[1]].XYZ();
-               return way.Length() > 2 * std::max(rod.flMinDist, rod.flMaxDist) * m_flScale + 1;
+               const Vector a = m_Positions[rod.nNode[0]].XYZ(), b = m_Positions[rod.nNode[1]].XYZ();
+               const float longest = std::max(rod.flMinDist, rod.flMaxDist) * std::abs(m_flScale);
+               return (a - b).Length() > 2 * longest + 1 &&
+                      (FindWall(m_World, a, b).hasHit() || FindWall(m_World, b, a).hasHit());
            });
 }
 
-// As it was made, seen from the first node that a bone moves.
+// As it was made, seen from the first node that a bone moves. What would be behind a floor lies along it.
 void PhysicsCloth::BeginBesideHolder() {
     const CTransform holder{m_Animated[0].position, m_flScale, m_Animated[0].orientation};
     const CTransform toHolder = InvertCTransform(m_Model.m_InitPose[0]);
     const size_t count = std::min(m_Positions.size(), m_Model.m_InitPose.size());
     for (size_t i = m_Model.m_nStaticNodes; i < count; ++i) {
-        const Vector place = holder.TransformPoint(toHolder.TransformPoint(m_Model.m_InitPose[int(i)].position));
+        Vector place = holder.TransformPoint(toHolder.TransformPoint(m_Model.m_InitPose[int(i)].position));
+        const auto wall = FindWall(m_World, holder.position, place);
+        if (wall.hasHit()) {
+            btVector3 along, across;
+            btPlaneSpace1(wall.m_hitNormalWorld, along, across);
+            const Vector front = FromBullet(wall.m_hitPointWorld + wall.m_hitNormalWorld * kMetersPerUnit);
+            place = StopAtSolids(front, front + Vector(along.x(), along.y(), along.z()) * (place - front).Length(), 0);
+        }
         m_Positions[i] = {place.x, place.y, place.z, m_flScale};
     }
     m_Before = m_Positions;
-    m_flCaught = 0;
 }
-
-template <class Callback> struct SolidHit final : Callback {
-    using Callback::Callback;
-    bool needsCollision(btBroadphaseProxy* proxy) const override {
-        const auto* object = static_cast<btCollisionObject*>(proxy->m_clientObject);
-        return static_cast<const PhysicsBody*>(object->getUserPointer())->IsSolid();
-    }
-};
 
 // What is left of the way goes along the surface, to the next one.
 Vector PhysicsCloth::StopAtSolids(const Vector& from, const Vector& to, float radius) const {

@@ -372,6 +372,59 @@ TEST_F(PhysicsWorldTest, WheelsAreOnTheirSpringsWithinTheLimits) {
     }
 }
 
+// Three nodes 10 units apart. The first one is held.
+PhysFeModelDesc_t MakeHangingCloth() {
+    PhysFeModelDesc_t model;
+    for (int i = 0; i < 3; ++i) model.m_InitPose.push_back({{0, 0, -10.0f * float(i)}, 1, Quaternion()});
+    model.m_nNodeCount = 3;
+    model.m_nStaticNodes = 1;
+    for (uint16_t i = 0; i < 2; ++i) {
+        FeRod_t& rod = model.m_Rods.emplace_back();
+        rod.nNode[0] = i, rod.nNode[1] = uint16_t(i + 1);
+        rod.flMinDist = rod.flMaxDist = 10;
+        rod.flWeight0 = i == 0 ? 0 : 0.5f;
+        rod.flRelaxationFactor = 1;
+    }
+    return model;
+}
+
+TEST_F(PhysicsWorldTest, ClothThatWasCaughtComesBackInFrontOfTheNextFloor) {
+    AddGround();
+    AddBox({0, 0, 100}, {200, 200, 10}, false);
+    const PhysFeModelDesc_t model = MakeHangingCloth();
+    IPhysicsCloth* cloth = world->CreateCloth(model);
+    cloth->SetPaused(false);
+    const int16_t bones[] = {0, -1, -1};
+    for (const float height : {200.0f, 12.0f}) { // through the box, to less than its length above the ground
+        const CTransform holder{{0, 0, height}, 1, Quaternion()};
+        cloth->SetAnimation(bones, {&holder, 1});
+        if (height == 200) cloth->GetNodePositions()[1].z = 190, cloth->GetNodePositions()[2].z = 180;
+        Run(3);
+    }
+    const std::span<const Vector4D> nodes = cloth->GetNodePositions();
+    EXPECT_NEAR(nodes[1].z, 2, 1);
+    EXPECT_NEAR(nodes[2].z, 0, 1);
+    EXPECT_NEAR((nodes[2].XYZ() - nodes[1].XYZ()).Length(), 10, 1);
+}
+
+TEST_F(PhysicsWorldTest, ClothThatIsHeldTooFarApartRests) {
+    PhysFeModelDesc_t model = MakeHangingCloth();
+    model.m_nStaticNodes = 2;
+    model.m_Rods[1].flWeight0 = 0;
+    IPhysicsCloth* cloth = world->CreateCloth(model);
+    cloth->SetPaused(false);
+    const int16_t bones[] = {0, 1, -1};
+    const CTransform holders[] = {{{0, 0, 100}, 1, Quaternion()}, {{80, 0, 100}, 1, Quaternion()}};
+    model.m_Rods[0].nNode[1] = 2; // from the first to the last, and on to the second
+    cloth->SetAnimation(bones, holders);
+    Run(4);
+    const Vector rests = cloth->GetNodePositions()[2].XYZ();
+    for (int i = 0; i < 60; ++i) {
+        world->Step(1.0f / 60);
+        EXPECT_LT((cloth->GetNodePositions()[2].XYZ() - rests).Length(), 0.5f);
+    }
+}
+
 // Bones that point up are like this.
 TEST_F(PhysicsWorldTest, PinsTurnWhatStandsAtARightAngleToThem) {
     AddGround();
