@@ -31,12 +31,24 @@ void PhysicsCloth::SetAnimation(std::span<const int16_t> boneOfNode, std::span<c
             m_Animated[tie.nCtrlChild] = ConcatCTransforms(m_Animated[tie.nCtrlParent], {tie.vOffset, 1, Quaternion()});
 }
 
+// Where the model stands, as the first node has it.
+CTransform PhysicsCloth::GetModelPlace() const {
+    const CTransform &first = m_Animated[0], made = m_Model.m_InitPose.empty() ? CTransform() : m_Model.m_InitPose[0];
+    return ConcatCTransforms({first.position, m_flScale, first.orientation}, InvertCTransform(made));
+}
+
 std::span<const CTransform> PhysicsCloth::UpdateControlTransforms() {
-    std::vector<CTransform> nodes(m_Model.m_InitPose.begin(), m_Model.m_InitPose.end());
-    nodes.resize(std::max(nodes.size(), m_Positions.size()));
-    for (size_t i = 0; i < m_Positions.size(); ++i) nodes[i] = {m_Positions[i].XYZ(), 1, m_Animated[i].orientation};
-    m_Controls = nodes;
-    ReconstructClothControls(m_Model, m_flScale, nodes, m_Controls);
+    m_Controls.assign(m_Model.m_InitPose.begin(), m_Model.m_InitPose.end());
+    m_Controls.resize(std::max(m_Controls.size(), m_Positions.size()));
+    if (m_Positions.empty()) return m_Controls;
+    const CTransform toWorld = GetModelPlace(), toModel = InvertCTransform(toWorld);
+    for (size_t i = 0; i < m_Positions.size(); ++i) {
+        m_Controls[i] = ConcatCTransforms(toModel, {m_Positions[i].XYZ(), 1, m_Animated[i].orientation});
+        m_Controls[i].scale = 1;
+    }
+    std::vector<CTransform> nodes = m_Controls;
+    ReconstructClothControls(m_Model, 1, nodes, m_Controls);
+    for (CTransform& control : m_Controls) control = ConcatCTransforms(toWorld, control);
     return m_Controls;
 }
 
@@ -95,7 +107,7 @@ void PhysicsCloth::Step(float seconds, const Vector& gravity) {
             Vector &a = places[rod.nNode[0]], &b = places[rod.nNode[1]];
             const float length = (b - a).Length();
             const float wanted =
-                std::clamp(length, rod.flMinDist * m_flScale, std::max(rod.flMinDist, rod.flMaxDist) * m_flScale);
+                std::clamp(length, rod.flMinDist * GetSize(), std::max(rod.flMinDist, rod.flMaxDist) * GetSize());
             if (length <= 0 || length == wanted) continue;
             const Vector correction =
                 (b - a) * ((length - wanted) / length * std::clamp(rod.flRelaxationFactor, 0.0f, 1.0f));
@@ -106,7 +118,7 @@ void PhysicsCloth::Step(float seconds, const Vector& gravity) {
         const Vector from = m_Positions[size_t(i)].XYZ();
         const float radius = m_Model.m_NodeCollisionRadii.IsValidIndex(i) ? m_Model.m_NodeCollisionRadii[i] : 0;
         Vector to = places[size_t(i)];
-        if (i >= staticNodes) to = StopAtSolids(from, to, radius * m_flScale);
+        if (i >= staticNodes) to = StopAtSolids(from, to, radius * GetSize());
         if ((to - from).Length() < kLeastMove) to = from;
         m_Before[size_t(i)] = m_Positions[size_t(i)];
         m_Positions[size_t(i)] = {to.x, to.y, to.z, m_flScale};
@@ -138,7 +150,7 @@ bool PhysicsCloth::IsCaught() const {
     return m_Model.m_nStaticNodes > 0 && std::ranges::any_of(m_Model.m_Rods, [&](const FeRod_t& rod) {
                if (std::max(rod.nNode[0], rod.nNode[1]) >= m_Positions.size()) return false;
                const Vector a = m_Positions[rod.nNode[0]].XYZ(), b = m_Positions[rod.nNode[1]].XYZ();
-               const float longest = std::max(rod.flMinDist, rod.flMaxDist) * std::abs(m_flScale);
+               const float longest = std::max(rod.flMinDist, rod.flMaxDist) * GetSize();
                return (a - b).Length() > 2 * longest + 1 &&
                       (FindWall(m_World, a, b).hasHit() || FindWall(m_World, b, a).hasHit());
            });
@@ -146,12 +158,11 @@ bool PhysicsCloth::IsCaught() const {
 
 // As it was made, seen from the first node that a bone moves. What would be behind a floor lies along it.
 void PhysicsCloth::BeginBesideHolder() {
-    const CTransform holder{m_Animated[0].position, m_flScale, m_Animated[0].orientation};
-    const CTransform toHolder = InvertCTransform(m_Model.m_InitPose[0]);
+    const CTransform toWorld = GetModelPlace();
     const size_t count = std::min(m_Positions.size(), m_Model.m_InitPose.size());
     for (size_t i = m_Model.m_nStaticNodes; i < count; ++i) {
-        Vector place = holder.TransformPoint(toHolder.TransformPoint(m_Model.m_InitPose[int(i)].position));
-        const auto wall = FindWall(m_World, holder.position, place);
+        Vector place = toWorld.TransformPoint(m_Model.m_InitPose[int(i)].position);
+        const auto wall = FindWall(m_World, m_Animated[0].position, place);
         if (wall.hasHit()) {
             btVector3 along, across;
             btPlaneSpace1(wall.m_hitNormalWorld, along, across);

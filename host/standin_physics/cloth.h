@@ -26,6 +26,8 @@ public:
     void Step(float seconds, const Vector& gravity);
 
 private:
+    float GetSize() const { return std::abs(m_flScale); }
+    CTransform GetModelPlace() const;
     bool IsAtRest(float seconds);
     bool IsCaught() const;
     void BeginBesideHolder();

@@ -101,8 +101,8 @@ public:
     virtual void SetListener(IPhysicsClothListener* /*listener*/) {} // at first, null: nobody
     virtual const PhysFeModelDesc_t& GetModel() const = 0;
     virtual float GetScale() const = 0;
-    virtual void SetScale(float scale) = 0;
-    virtual void Reset() = 0; // as it was made
+    virtual void SetScale(float scale) = 0; // a negative one mirrors it in all directions
+    virtual void Reset() = 0;               // as it was made
     virtual void SetPaused(bool isPaused) = 0;
     virtual std::span<Vector4D> GetNodePositions() = 0; // in the world, with the scale
     // Where the model's bones are in the world, and which one each node follows; -1: none.

@@ -112,11 +112,14 @@ float CPhysicsObject::GetScale() const {
 }
 CTransform CPhysicsObject::GetTurnOfScale() const {
     const Vector scale = m_Source.scale * (GetScale() < 0 ? -1 : 1); // now two of them are negative, or none
-    if (m_bStretched) return {};                                     // its shapes have the scale
     for (int axis = 0; axis < 3; ++axis)
         if (scale[axis] > 0 && scale[(axis + 1) % 3] < 0)
             return {{}, 1, {axis == 0 ? 1.0f : 0, axis == 1 ? 1.0f : 0, axis == 2 ? 1.0f : 0, 0}};
     return {};
+}
+
+CTransform CPhysicsObject::GetTurnOfBodies() const { // stretched shapes have the scale
+    return m_bStretched ? CTransform() : GetTurnOfScale();
 }
 
 // What moves the bones while nobody has posed them: none when the model stands as it was made.
@@ -167,11 +170,12 @@ void CPhysicsObject::SyncCloth(std::span<const MapBone_t> posed, bool beginsAnew
     m_ClothPlace = m_Place;
     m_ClothBones.assign(posed.begin(), posed.end());
     const Vector& scale = m_Source.scale;
-    const float size = std::cbrt(std::abs(scale.x * scale.y * scale.z)); // also of mirrored models
+    CTransform place = ConcatCTransforms(m_Place, GetTurnOfScale());
+    place.scale = std::cbrt(scale.x * scale.y * scale.z); // negative when it is mirrored
     BonePlaces_t bones;
     for (const MapBone_t& bone : posed.empty() ? std::span<const MapBone_t>(m_Shown) : posed)
         bones.bones.emplace_back(CUtlStringToken(bone.name), bone.transform);
-    SyncClothState(*m_pCloth, *m_Source.loaded, {m_Place.position, size, m_Place.orientation}, bones, beginsAnew);
+    SyncClothState(*m_pCloth, *m_Source.loaded, place, bones, beginsAnew);
 }
 
 void CPhysicsObject::AddBodies(const char* name) {
@@ -214,7 +218,7 @@ void CPhysicsObject::PlaceBodies(CBaseToolsModelInstance* posed) {
     const auto getBind = [&](int part, float scale) {
         return data && data->m_bindPose.IsValidIndex(part) ? ScaledPart(data->m_bindPose[part], scale) : CTransform();
     };
-    const CTransform place = ConcatCTransforms(m_Place, GetTurnOfScale());
+    const CTransform place = ConcatCTransforms(m_Place, GetTurnOfBodies());
     if (m_pBody) m_pBody->SetTransform(ConcatCTransforms(place, getBind(0, 1)));
     if (!m_pAggregate) return;
     // What falls as one piece goes by its bind pose: an animation that plays doesn't move the node.
@@ -235,7 +239,7 @@ CPhysicsObject::Pose_t CPhysicsObject::GetPose() const {
     const auto getPlace = [&](const IPhysicsBody& first, float scale) {
         const CTransform bone = hasBindPose ? ScaledPart(data->m_bindPose[0], scale) : CTransform();
         const CTransform turned = ConcatCTransforms(WithoutScale(first.GetTransform()), InvertCTransform(bone));
-        return ConcatCTransforms(turned, InvertCTransform(GetTurnOfScale()));
+        return ConcatCTransforms(turned, InvertCTransform(GetTurnOfBodies()));
     };
     const bool hasBodies = m_pAggregate && m_pAggregate->GetBodyCount() > 0;
     Pose_t pose{m_Place, {}};
@@ -247,21 +251,20 @@ CPhysicsObject::Pose_t CPhysicsObject::GetPose() const {
         m_pCloth->GetBounds(&mins, &maxs);
         pose.place.position = (mins + maxs) / 2;
     }
-    const CTransform toModel = InvertCTransform(pose.place);
     const CTransform toTurned = InvertCTransform(ConcatCTransforms(pose.place, GetTurnOfScale()));
-    const auto addBone = [&](const char* name, const CTransform& fromMap, const CTransform& inMap, float scale) {
-        CTransform bone = ConcatCTransforms(fromMap, WithoutScale(inMap));
+    const auto addBone = [&](const char* name, const CTransform& inMap, float scale) {
+        CTransform bone = ConcatCTransforms(toTurned, WithoutScale(inMap));
         bone.position /= scale;
         pose.bones.push_back({name, bone});
     };
     for (int i = 0; hasBodies && i < m_pAggregate->GetBodyCount(); ++i)
-        addBone(m_pAggregate->GetBodyBoneName(i), toTurned, m_pAggregate->GetBody(i)->GetTransform(), GetScale());
+        addBone(m_pAggregate->GetBodyBoneName(i), m_pAggregate->GetBody(i)->GetTransform(), GetScale());
     if (m_pCloth) {
         const PhysFeModelDesc_t& cloth = m_pCloth->GetModel();
         const std::span<const CTransform> controls = m_pCloth->UpdateControlTransforms();
         const int count = std::min({int(cloth.m_nNodeCount), cloth.m_CtrlName.Count(), int(controls.size())});
         for (int i = cloth.m_nStaticNodes; i < count; ++i) // the others go with their bones
-            addBone(cloth.m_CtrlName[i].Get(), toModel, controls[size_t(i)], m_pCloth->GetScale());
+            addBone(cloth.m_CtrlName[i].Get(), controls[size_t(i)], m_pCloth->GetScale());
     }
     return pose;
 }

@@ -69,6 +69,7 @@ private:
     void PlaceBodies(CBaseToolsModelInstance* posed);
     float GetScale() const; // of the model, for all axes; negative when it is mirrored
     CTransform GetTurnOfScale() const;
+    CTransform GetTurnOfBodies() const;
 
     IPhysicsWorld& m_World;
     Source_t m_Source;

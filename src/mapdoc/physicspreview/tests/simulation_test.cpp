@@ -531,6 +531,33 @@ TEST_F(SimulationTest, RopesHangFromTheBonesThatHoldThem) {
     EXPECT_EQ(getBones()[3], Vector(90, 0, 200));
 }
 
+TEST_F(SimulationTest, ClothOfMirroredAndTurnedModelsFallsLikeThatOfOthers) {
+    WriteRope(true);
+    const CUndoScope undo("Test");
+    std::vector<CMapEntity*> ropes;
+    for (int i = 0; i < 16; ++i) {
+        ropes.push_back(AddProp({300 * float(i), 0, 200}, "models/rope.kmdl", "prop_ragdoll"));
+        ropes.back()->SetScales({i & 1 ? -1.0f : 1, i & 2 ? -1.0f : 1, i & 4 ? -1.0f : 1});
+        ropes.back()->SetAngles({0, i & 8 ? 180.0f : 0, 0});
+    }
+    simulation = CMapPhysicsSimulation::Create(m_Map);
+    simulation->Start();
+    Run(5);
+    const std::vector<MapBone_t> expected = GetPosedBones(*ropes[0]);
+    ASSERT_EQ(expected.size(), 3u);
+    for (size_t rope = 0; rope < ropes.size(); ++rope)
+        for (size_t i = 0; i < 3; ++i) {
+            const CTransform bone = GetPosedBones(*ropes[rope])[i].transform;
+            const Vector inMap = ropes[rope]->GetScaledTransformMatrix().TransformVector(bone.position);
+            EXPECT_LT((inMap - Vector(300 * float(rope), 0, 170 - 30 * float(i))).Length(), 5) << rope << " " << i;
+            const bool isUpright = ropes[rope]->GetScales().z > 0; // else it hangs the other way
+            for (const Vector& point : {Vector(10, 0, 0), Vector(0, 10, 0)})
+                if (isUpright)
+                    EXPECT_LT((bone.TransformPoint(point) - expected[i].transform.TransformPoint(point)).Length(), 1)
+                        << rope << " " << i;
+        }
+}
+
 // An animation raises the hand. The cape hangs on a node beside the body.
 TEST_F(SimulationTest, CapesFallWithTheirModelWhichKeepsItsPose) {
     m_Workspace.Write("content/village/models/hero.kmdl", ModelText(R"(
