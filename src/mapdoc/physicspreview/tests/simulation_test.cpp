@@ -550,11 +550,10 @@ TEST_F(SimulationTest, ClothOfMirroredAndTurnedModelsFallsLikeThatOfOthers) {
             const CTransform bone = GetPosedBones(*ropes[rope])[i].transform;
             const Vector inMap = ropes[rope]->GetScaledTransformMatrix().TransformVector(bone.position);
             EXPECT_LT((inMap - Vector(300 * float(rope), 0, 170 - 30 * float(i))).Length(), 5) << rope << " " << i;
-            const bool isUpright = ropes[rope]->GetScales().z > 0; // else it hangs the other way
+            if (ropes[rope]->GetScales().z < 0) continue; // it hangs the other way
             for (const Vector& point : {Vector(10, 0, 0), Vector(0, 10, 0)})
-                if (isUpright)
-                    EXPECT_LT((bone.TransformPoint(point) - expected[i].transform.TransformPoint(point)).Length(), 1)
-                        << rope << " " << i;
+                EXPECT_LT((bone.TransformPoint(point) - expected[i].transform.TransformPoint(point)).Length(), 1)
+                    << rope << " " << i;
         }
 }
 
