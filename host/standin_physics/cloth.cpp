@@ -182,7 +182,10 @@ Vector PhysicsCloth::StopAtSolids(const Vector& from, const Vector& to, float ra
     for (int i = 0; i < kSurfaces; ++i) {
         const auto stop = [&](float fraction, const btVector3& normal, float distance) {
             const btVector3 rest = (end - start) * (1 - fraction);
-            start = start.lerp(end, fraction) + normal * distance;
+            const btVector3 next = start.lerp(end, fraction) + normal * distance;
+            SolidHit<btCollisionWorld::ClosestRayResultCallback> other(start, next); // would it be pressed through it?
+            m_World.rayTest(start, next, other);
+            if (!other.hasHit()) start = next;
             end = start + rest - normal * rest.dot(normal);
         };
         constexpr float kGap = 0.0005f;

@@ -407,6 +407,25 @@ TEST_F(PhysicsWorldTest, ClothThatWasCaughtComesBackInFrontOfTheNextFloor) {
     EXPECT_NEAR((nodes[2].XYZ() - nodes[1].XYZ()).Length(), 10, 1);
 }
 
+TEST_F(PhysicsWorldTest, WhatFallsOnClothDoesNotPressItThroughTheFloor) {
+    AddGround();
+    const PhysFeModelDesc_t model = MakeHangingCloth();
+    std::vector<IPhysicsCloth*> cloths;
+    for (int i = 0; i < 30; ++i) {
+        const CTransform holder{{60 * float(i), 0, 20}, 1, Quaternion()};
+        cloths.push_back(world->CreateCloth(model));
+        cloths.back()->SetPaused(false);
+        cloths.back()->SetAnimation(std::array<int16_t, 3>{0, -1, -1}, {&holder, 1});
+        for (Vector4D& node : cloths.back()->GetNodePositions()) node.x += holder.position.x, node.z += 21;
+        AddBox(holder.position + Vector(3, 0, 30), {16, 16, 16})
+            ->SetTransform(
+                {holder.position + Vector(3, 0, 30), 1, AngleQuaternion({10 * float(i), 77 * float(i), 3 * float(i)})});
+    }
+    Run(3);
+    for (IPhysicsCloth* cloth : cloths)
+        for (const Vector4D& node : cloth->GetNodePositions()) EXPECT_GT(node.z, 0) << node.x;
+}
+
 TEST_F(PhysicsWorldTest, ClothThatIsHeldTooFarApartRests) {
     PhysFeModelDesc_t model = MakeHangingCloth();
     model.m_nStaticNodes = 2;
