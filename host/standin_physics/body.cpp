@@ -214,25 +214,32 @@ btVector3 PhysicsBody::FindWayBack(const btTransform& before, const RayTest& tes
     return back;
 }
 
+bool PhysicsBody::GetDraggedBounds(btVector3& mins, btVector3& maxs) const {
+    const std::optional<btTransform> way = GetWay();
+    if (!way) return false;
+    const btTransform& now = m_pBody->getWorldTransform();
+    const btVector3 before = (way->inverse() * now).getOrigin() - now.getOrigin();
+    m_pBody->getAabb(mins, maxs);                           // where it is now,
+    mins.setMin(mins + before), maxs.setMax(maxs + before); // and where it was
+    return before.length() < (maxs - mins).length() - before.length();
+}
+
+void PhysicsBody::TestRay(btCollisionWorld::ClosestRayResultCallback& ray) const {
+    btTransform from = btTransform::getIdentity(), to = from;
+    from.setOrigin(ray.m_rayFromWorld);
+    to.setOrigin(ray.m_rayToWorld);
+    btCollisionWorld::rayTestSingle(
+        from, to, m_pBody.get(), m_pBody->getCollisionShape(), m_pBody->getWorldTransform(), ray);
+}
+
 btVector3 PhysicsBody::FindWayOut(const PhysicsBody& moved) const {
-    const btRigidBody& other = *moved.m_pBody;
-    const btTransform way = *moved.GetWay();
     btVector3 mins, maxs, least, greatest;
     m_pBody->getAabb(mins, maxs);
-    other.getAabb(least, greatest); // where it is now,
-    const btVector3 before =
-        (way.inverse() * other.getWorldTransform()).getOrigin() - other.getWorldTransform().getOrigin();
-    least.setMin(least + before), greatest.setMax(greatest + before); // and where it was
-    // What goes further than it is long was put somewhere else, over all that is between.
-    const bool isDragged = before.length() < (greatest - least).length() - before.length();
-    if (!isDragged || !TestAabbAgainstAabb2(mins, maxs, least, greatest) || !CollidesWith(moved)) return {0, 0, 0};
-    return FindWayBack(way * m_pBody->getWorldTransform(), [&](btCollisionWorld::ClosestRayResultCallback& ray) {
-        btTransform from = btTransform::getIdentity(), to = from;
-        from.setOrigin(ray.m_rayFromWorld);
-        to.setOrigin(ray.m_rayToWorld);
-        btCollisionWorld::rayTestSingle(
-            from, to, moved.m_pBody.get(), other.getCollisionShape(), other.getWorldTransform(), ray);
-    });
+    if (!moved.GetDraggedBounds(least, greatest) || !TestAabbAgainstAabb2(mins, maxs, least, greatest) ||
+        !CollidesWith(moved))
+        return {0, 0, 0};
+    return FindWayBack(*moved.GetWay() * m_pBody->getWorldTransform(),
+                       [&](btCollisionWorld::ClosestRayResultCallback& ray) { moved.TestRay(ray); });
 }
 
 static bool IsNear(const btTransform& a, const btTransform& b, float distance, float angle) {

@@ -46,7 +46,11 @@ public:
     void GoAlong(const btTransform& way);
     // How far it has to go to be in front of the other one, which its owner has moved through it.
     btVector3 FindWayOut(const PhysicsBody& moved) const;
-    void SetTouches() { m_bTouches = true; } // something, in this step
+    // The space through which its owner has moved it. False when it was put somewhere else, over all that is between:
+    // that is so when it went further than it is long.
+    bool GetDraggedBounds(btVector3& mins, btVector3& maxs) const;
+    void TestRay(btCollisionWorld::ClosestRayResultCallback& ray) const; // against this alone
+    void SetTouches() { m_bTouches = true; }                             // something, in this step
     btRigidBody& GetBullet() { return *m_pBody; }
     const btRigidBody& GetBullet() const { return *m_pBody; }
     btVector3 GetMassCenter() const { return m_MassCenter; }

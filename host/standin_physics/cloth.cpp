@@ -4,6 +4,7 @@
 
 #include <BulletCollision/CollisionShapes/btSphereShape.h>
 #include <BulletCollision/NarrowPhaseCollision/btRaycastCallback.h>
+#include <LinearMath/btAabbUtil2.h>
 
 PhysicsCloth::PhysicsCloth(const btCollisionWorld& world, const PhysFeModelDesc_t& model)
     : m_World(world), m_Model(model) {
@@ -172,6 +173,23 @@ void PhysicsCloth::BeginBesideHolder() {
         m_Positions[i] = {place.x, place.y, place.z, m_flScale};
     }
     m_Before = m_Positions;
+}
+
+void PhysicsCloth::ComeOut(const PhysicsBody& moved) {
+    constexpr float kGap = 0.27f * kMetersPerUnit; // a little more than balls have at least
+    btVector3 mins, maxs;
+    if (m_bPaused || !moved.IsSolid() || !moved.GetDraggedBounds(mins, maxs)) return;
+    const btVector3 gap(kGap, kGap, kGap);
+    for (size_t i = m_Model.m_nStaticNodes; i < m_Positions.size(); ++i) {
+        const btVector3 now = ToBullet(m_Positions[i].XYZ()), along = *moved.GetWay() * now;
+        if (now.distance2(along) == 0 || !TestAabbAgainstAabb2(now, now, mins - gap, maxs + gap)) continue;
+        const btVector3 direction = (now - along).normalized(); // Bullet misses hulls from which rays begin too near
+        btCollisionWorld::ClosestRayResultCallback ray(along - direction * kMetersPerUnit, now + direction * kGap);
+        moved.TestRay(ray);
+        if (!ray.hasHit()) continue;
+        const Vector place = FromBullet(ray.m_hitPointWorld + ray.m_hitNormalWorld * kGap);
+        m_Positions[i] = m_Before[i] = {place.x, place.y, place.z, m_flScale};
+    }
 }
 
 // What is left of the way goes along the surface, to the next one.

@@ -22,7 +22,8 @@ public:
     std::span<const CTransform> UpdateControlTransforms() override;
     void GetBounds(Vector* mins, Vector* maxs) const override;
 
-    void Wake() { m_flStill = 0; } // for something else to lie on
+    void Wake() { m_flStill = 0; }          // for something else to lie on
+    void ComeOut(const PhysicsBody& moved); // in front of a floor that its owner has moved through it
     void Step(float seconds, const Vector& gravity);
 
 private:

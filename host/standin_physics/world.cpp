@@ -227,6 +227,11 @@ private:
 
     void Update() {
         MoveOthersAlong(m_World);
+        for (int i = 0; i < m_World.getNumCollisionObjects(); ++i) {
+            const PhysicsBody& body = *GetBody(m_World.getCollisionObjectArray()[i]);
+            if (!body.GetWay() || !body.GetBullet().isStaticObject()) continue;
+            for (const auto& cloth : m_Cloths) cloth->ComeOut(body);
+        }
         bool hasChanged = std::exchange(m_bChanged, false);
         for (const auto& body : m_Bodies) hasChanged |= body->Update();
         for (const auto& aggregate : m_Aggregates) hasChanged |= aggregate->Update();

@@ -426,6 +426,26 @@ TEST_F(PhysicsWorldTest, WhatFallsOnClothDoesNotPressItThroughTheFloor) {
         for (const Vector4D& node : cloth->GetNodePositions()) EXPECT_GT(node.z, 0) << node.x;
 }
 
+TEST_F(PhysicsWorldTest, FloorsThatAreRaisedTakeClothAlong) {
+    IPhysicsBody* floors[] = {AddGround(), AddBox({0, 0, 100}, {200, 200, 1}, false)};
+    const PhysFeModelDesc_t model = MakeHangingCloth();
+    for (IPhysicsBody* floor : floors) {
+        const Vector below = floor->GetTransform().position;
+        const float top = floor == floors[0] ? 0 : 101;
+        IPhysicsCloth* cloth = world->CreateCloth(model);
+        cloth->SetPaused(false);
+        const CTransform holder{{0, 0, top + 15}, 1, Quaternion()};
+        cloth->SetAnimation(std::array<int16_t, 3>{0, -1, -1}, {&holder, 1});
+        for (Vector4D& node : cloth->GetNodePositions()) node.z += top + 21;
+        Run(3);
+        for (const float height : {1.0f, 2.0f, 12.0f}) {
+            floor->SetTransform({below + Vector(0, 0, height), 1, Quaternion()});
+            world->Step(1.0f / 60);
+            for (const Vector4D& node : cloth->GetNodePositions()) EXPECT_GT(node.z, top + height) << height;
+        }
+    }
+}
+
 TEST_F(PhysicsWorldTest, ClothThatIsHeldTooFarApartRests) {
     PhysFeModelDesc_t model = MakeHangingCloth();
     model.m_nStaticNodes = 2;
