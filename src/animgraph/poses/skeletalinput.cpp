@@ -124,12 +124,31 @@ bool HasAllBones(const CAnimPose& pose, const FingerChain_t& finger) {
     });
 }
 
+// Whether the fingers can close about the hinges that the model names. Many artists leave those of new finger bones as
+// they are, whatever axis the joints bend about: then no joint of the outer fingers has its hinge across the hand.
+bool HasHinges(const SkeletalInputOpFixedSettings_t& settings, const CAnimPose& pose) {
+    const int first = settings.m_outerKnuckle1, last = settings.m_outerKnuckle2;
+    if (!HasBone(pose, first) || !HasBone(pose, last)) return true;
+    const auto& bound = pose.GetSkeleton()->m_modelSpaceTransforms;
+    const Vector across = VectorNormalized(bound[last].position - bound[first].position);
+    const auto isAcross = [&](const FingerBone_t& bone) {
+        const Vector hinge = QuaternionRotate(bound[bone.m_boneIndex].orientation, VectorNormalized(bone.m_hingeAxis));
+        return std::abs(DotProduct(hinge, across)) > 0.5f;
+    };
+    return std::ranges::any_of(settings.m_fingers, [&](const FingerChain_t& finger) {
+        if (!HasAllBones(pose, finger)) return false;
+        const int knuckle = finger.m_bones.back().m_boneIndex;
+        return (knuckle == first || knuckle == last) && std::ranges::any_of(finger.m_bones, isAcross);
+    });
+}
+
 // Bends one finger of the model as the hand's are. Its bones are listed from the tip on.
 struct FingerPoser {
     const SkeletalInputOpFixedSettings_t& settings;
     const FingerChain_t& finger;
     Hand hand;
     CSmartPtr<CAnimPose> pose;
+    bool hasHinges = true; // else the joints turn as the player's do, without limits
 
     int Root() const { return finger.m_bones.back().m_boneIndex; }
     Vector At(int bone) const { return pose->GetModelSpaceTransform(bone).position; }
@@ -140,6 +159,11 @@ struct FingerPoser {
     Vector EndOf(int i) const { return i > 0 ? At(finger.m_bones[i - 1].m_boneIndex) : Tip(); }
     Vector GetHinge(int i) const {
         const FingerBone_t& bone = finger.m_bones[i];
+        if (!hasHinges) { // the one about which it is bent
+            if (i + 1 == finger.m_bones.Count()) return {};
+            const Vector joint = At(bone.m_boneIndex);
+            return VectorNormalized(CrossProduct(joint - At(finger.m_bones[i + 1].m_boneIndex), EndOf(i) - joint));
+        }
         return QuaternionRotate(pose->GetModelSpaceTransform(bone.m_boneIndex).orientation,
                                 VectorNormalized(bone.m_hingeAxis));
     }
@@ -202,7 +226,7 @@ void FingerPoser::Align() const {
         const Vector wanted = VectorNormalized(Mix(finger, [&](AnimVRFinger_t source) {
             return GetPointAlongFinger(hand, source, end) - GetPointAlongFinger(hand, source, start);
         }));
-        if (i == count - 1) {
+        if (i == count - 1 || !hasHinges) {
             Turn(bone.m_boneIndex, RotationBetweenVectors(now, wanted));
         } else { // the others only bend, by the part of the turn that is about their hinge
             Vector axis = CrossProduct(now, wanted);
@@ -250,7 +274,7 @@ void FingerPoser::BendTowards(int i, float distance) const {
 void FingerPoser::KeepLimits(int i) const {
     const FingerBone_t& bone = finger.m_bones[i];
     const int parent = pose->GetSkeleton()->m_parents[bone.m_boneIndex];
-    if (parent < 0 || !ik_constraints_enabled.GetOrDefault()) return;
+    if (parent < 0 || !hasHinges || !ik_constraints_enabled.GetOrDefault()) return;
     const Vector joint = At(bone.m_boneIndex), above = joint - At(parent), way = EndOf(i) - joint;
     if (above == Vector() || way == Vector()) return;
     const float angle = SignedAngleAroundAxis(above, way, GetHinge(i));
@@ -282,9 +306,10 @@ CSmartPtr<CAnimPose> CSkeletalInputPoseOperation::Execute(CPoseEvaluationContext
                                          ConcatCTransforms(hand[kWrist], wrist.m_xOffsetTransformMS));
     for (const FingerChain_t& finger : m_Settings.m_fingers)
         if (HasAllBones(*pose, finger)) FingerPoser{m_Settings, finger, hand, pose}.PlaceMetacarpal();
+    const bool hasHinges = HasHinges(m_Settings, *pose);
     for (const FingerChain_t& finger : m_Settings.m_fingers) {
         if (!HasAllBones(*pose, finger) || !HasBone(*pose, finger.m_tipParentBoneIndex)) continue;
-        const FingerPoser poser{m_Settings, finger, hand, pose};
+        const FingerPoser poser{m_Settings, finger, hand, pose, hasHinges};
         const Vector tip = Mix(finger, [&](AnimVRFinger_t f) { return hand[GetFingerTip(f)].position; });
         const Vector knuckle = Mix(finger, [&](AnimVRFinger_t f) { return hand[GetFingerKnuckle(f)].position; });
         if (!pose->GetSkeleton()->m_children[poser.Root()].IsEmpty()) poser.Align();

@@ -25,8 +25,8 @@ struct TrackedHand final : IVRInputSource {
     }
 };
 
-// The wrist, and a finger with two bones and a tip. The finger's bones may be turned, so that their hinge, which is
-// across the hand, is another of their axes.
+// The wrist, a finger with two bones and a tip, and the knuckle of another one. The finger's bones may be turned, so
+// that their hinge, which is across the hand, is another of their axes.
 struct HandTest {
     TestGraph test;
     TrackedHand hand;
@@ -38,16 +38,17 @@ struct HandTest {
         const Vector way = InvertCTransform(turned).TransformPoint({2, 0, 0}); // from bone to bone
         CModel& model = test.model;
         model.m_Bones.clear();
-        const char* names[] = {"root", "wrist", "finger1", "finger2", "tip"};
-        const Vector places[] = {{}, {2, 0, 0}, {2, 0, 0}, way, way};
-        for (int i = 0; i < 5; ++i)
+        const char* names[] = {"root", "wrist", "finger1", "finger2", "tip", "knuckle"};
+        const Vector places[] = {{}, {2, 0, 0}, {2, 0, 0}, way, way, {2, 2, 0}};
+        for (int i = 0; i < 6; ++i)
             model.m_Bones.push_back({CUtlStringToken(names[i]),
-                                     i - 1,
+                                     i == 5 ? 1 : i - 1,
                                      names[i],
                                      {places[i], 1, i == 2 ? turned.orientation : Quaternion()}});
         test.graph->m_pSkeleton = new CAnimSkeleton(model);
         SkeletalInputOpFixedSettings_t& settings = node.m_fixedOpData;
         settings.m_wristBones.emplace_back().m_boneIndex = 1;
+        settings.m_outerKnuckle1 = 2, settings.m_outerKnuckle2 = 5;
         FingerChain_t& finger = settings.m_fingers.emplace_back();
         finger.m_targets.push_back({AnimVRFinger_t::AnimVrFinger_Index, 1});
         finger.m_bones.resize(2);
@@ -82,9 +83,18 @@ TEST(SkeletalInput, TheModelsHandFollowsTheTrackedOne) {
 }
 
 TEST(SkeletalInput, AFingerClosesAsEvenlyAsThePlayersWhateverAxisItBendsAbout) {
-    for (const Vector& hinge : {Vector(1, 0, 0), Vector(0, 1, 0), Vector(0, 0, 1), Vector(0, -1, 0)}) {
-        SCOPED_TRACE(testing::Message() << hinge.x << " " << hinge.y << " " << hinge.z);
+    struct Case {
+        Vector hinge, named;
+    };
+    for (const auto& [hinge, named] : {Case{{1, 0, 0}, {1, 0, 0}},
+                                       Case{{0, 1, 0}, {0, 1, 0}},
+                                       Case{{0, 0, 1}, {0, 0, 1}},
+                                       Case{{0, -1, 0}, {0, -1, 0}},
+                                       Case{{1, 0, 0}, {0, 0, 1}}, // left as it is for new bones
+                                       Case{{0, 1, 0}, {0, 0, 1}}}) {
+        SCOPED_TRACE(testing::Message() << hinge.x << " " << hinge.y << " " << hinge.z << ", named " << named.z);
         HandTest test(hinge);
+        for (FingerBone_t& bone : test.node.m_fixedOpData.m_fingers[0].m_bones) bone.m_hingeAxis = named;
         test.node.m_fixedOpData.m_bEnableIK = true;
         const float size = test.node.m_fixedOpData.m_fingers[0].m_flFingerScaleRatio = 4 / 3.0f;
         CTransform hand[kHandBones];
