@@ -134,7 +134,8 @@ bool AnimationHelper::SetAnimGraph(const CResourceHandle& graph) {
     const CSmartPtr<CAnimationGraphInstance> instance =
         binding.CreateInstance({.m_pszName = graph.GetName(),
                                 .m_hModel = m_hModel,
-                                .m_bOverrideAuthority = true}); // servers have no use for morphs
+                                .m_bIsClient = true, // a server has no use for morphs
+                                .m_bIsPredicted = true});
     if (!instance) return false;
     SetGraph(instance);
     m_flTime = 0;

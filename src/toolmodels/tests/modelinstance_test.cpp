@@ -463,7 +463,7 @@ TEST_F(ModelInstanceTest, AnAttachedModelAppearsWhenItsFileIsWritten) {
     EXPECT_EQ(world->GetObjects().size(), 2u);
 }
 
-TEST_F(ModelInstanceTest, WhatAGraphIsToldIsSeenAtOnceWhereNoTimePasses) {
+TEST_F(ModelInstanceTest, WhatTheGameMayTellAGraphIsSeenAtOnceWhereNoTimePasses) {
     workspace.Write("content/village/models/up.smd", ReplaceText(kBones, "1 0 0 5", "1 0 0 30") + "end\n");
     workspace.Write("content/village/models/guard.kmdl",
                     ModelText(MeshNode("body") + R"({ _class = "AnimationList" children = [
@@ -502,6 +502,14 @@ TEST_F(ModelInstanceTest, WhatAGraphIsToldIsSeenAtOnceWhereNoTimePasses) {
     guard.Update(0.01f);
     guard.SetAnimGraphParameter("mood", "happy");
     EXPECT_LT(getHeight(), 10) << "it blends";
+
+    mood->m_bGameWritable = false;
+    graph->RefreshLocalParametersAndTags();
+    ASSERT_TRUE(SaveAnimGraphFile(graph.get(), "c:/content/village/graphs/own.kanmgrph", &error)) << error;
+    CTestModel other("models/guard.kmdl");
+    EXPECT_TRUE(other.SetAnimGraph("graphs/own.kanmgrph"));
+    other.SetAnimGraphParameter("mood", "happy");
+    EXPECT_NEAR(other.GetAttachmentTransform({}, "arm")->position.z, 5, 0.1f) << "as in the game";
 }
 
 // Plays "wave", and lets the model glow in its middle.
