@@ -27,6 +27,8 @@ CUtlString FindReferrerKnownToHost(const CCopyRename_Base& file, FileOp operatio
     const auto misses = [&](const IAsset* referrer) {
         const CUtlString name = referrer->GetName();
         if (followers.contains(GetAssetNameKey(name))) return false;
+        // A material that has moved without version control leaves its compiled file.
+        if (!*referrer->GetFilePath(true)) return false;
         if (operation == FileOp::Delete) return KeepsFile(name, file.m_Handlers.FindHandler(name), file, operation);
         // Scenes also name pictures, by wherever these were when they were exported. A material that moves, too, goes
         // on naming the old place.

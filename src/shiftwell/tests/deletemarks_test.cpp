@@ -12,6 +12,7 @@
 #include "shiftwell/deletereplace/referrerentries.h"
 #include "shiftwell/deletereplace/replacerun.h"
 #include "standin/p4.h"
+#include "standin/resourcefile.h"
 #include "standin/testworkspace.h"
 
 #include <filesystem>
@@ -100,7 +101,10 @@ TEST(DeleteMarks, APictureStaysThatAMaterialNamesInABlockOfItsOwn) {
     Content content({{"old.kmat", material("\"TextureColor\" \"wood.png\" \"TextureNormal\" \"bark.png\"")},
                      {"new.kmat", material("\"Fallback\" { \"TextureColor\" \"wood.png\" }")},
                      {"wood.png", ""},
-                     {"bark.png", ""}},
+                     {"bark.png", ""},
+                     // of a material that has moved
+                     {"../../game/village/moved.kmat_c",
+                      WriteResourceFile(std::vector<ResourceBlock>{{RESOURCE_REFERENCES, {"bark.png", 9}}})}},
                     "old.kmat",
                     FileOp::Delete);
     MarkOrphans(content.Chosen(), content.marks);
