@@ -255,21 +255,21 @@ TEST_F(TileMeshTest, AClickOnATileMeansItsFace) {
 // Smart props follow when they are seen elsewhere.
 TEST_F(TileMeshTest, WhatIsInTilesHearsOfOtherPlaces) {
     struct Listener final : CBaseHelper {
-        explicit Listener(int& count) : m_nCount(count) {}
-        void OnInstancePathsChanged() override { ++m_nCount; }
-        int& m_nCount;
+        explicit Listener(std::shared_ptr<int> count) : m_pCount(std::move(count)) {}
+        void OnInstancePathsChanged() override { ++*m_pCount; }
+        const std::shared_ptr<int> m_pCount; // maps also tell when they close
     };
     const CUndoScope undo("Create");
     auto* group = m_Map.CreateNode<CMapNode>("group");
     CMapTileMesh* mesh = MakeMesh(m_Map, 1);
     group->AddChild(mesh);
     mesh->SetTileSetFile(0, "maps/tiles.kmap");
-    int count = 0;
+    const auto count = std::make_shared<int>();
     const std::vector<ShownMesh_t> walls = mesh->GetTiles(mesh->GetPolyMesh().GetAllFaces()[0])->GetMeshes();
     ASSERT_FALSE(walls.empty());
     walls[0].mesh->AttachHelper(std::make_unique<Listener>(count));
     auto* instance = m_Map.CreateNode<CMapInstance>("instance");
-    const auto hears = [&] { return std::exchange(count, 0) > 0; };
+    const auto hears = [&] { return std::exchange(*count, 0) > 0; };
     instance->SetTarget(group);
     EXPECT_TRUE(hears());
     instance->SetOrigin({9, 0, 0});
