@@ -6,7 +6,7 @@
 #include "copyrename/fixup.h"
 #include "copyrename/handlermap.h"
 #include "copyrename/kv3walk.h"
-#include "copyrename/modelmaterials.h"
+#include "copyrename/movedmaterials.h"
 #include "copyrename/names.h"
 #include "iface/filesystem.h"
 

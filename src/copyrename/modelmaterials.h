@@ -1,6 +1,5 @@
 #pragma once
-// Which materials a model shows, by its document, its scenes and its prefabs, and how it goes on showing them when
-// their files move.
+// Which materials a model shows, by its document, its scenes and its prefabs.
 
 #include "copyrename/visitor.h"
 #include "morv0/keyvalues3.h"
@@ -62,16 +61,3 @@ void VisitPrefabs(const CCopyRename_HandlerMap& handlers, const CUtlVector<Model
 // meshes children of a model. Those of a prefab are for the models that show it. The scenes must be listed, and for a
 // model its prefabs.
 void ListFileMeshMaterials(CCopyRename_Base& model, const KeyValues3& document, ModelMaterials_t& out);
-
-// A moved material may take the name by which meshes know another one, since the document shows that one in its place.
-// Skins that replaced the other by this name do so by its file from now on.
-void NameFilesInSkins(CReferenceVisitor& visit, KeyValues3& document, const MaterialRemapSet& defaultRemaps,
-                      const CUtlVector<MeshMaterial_t>& materials);
-
-// Some meshes name moved materials anew: the document does for its own, and so does a scene that a model has as a break
-// piece. What the document puts in the place of these materials by their names then holds for the new names, too.
-void ReplaceRenamedMaterials(CReferenceVisitor& visit, KeyValues3& document, const MaterialRemapSet& defaultRemaps);
-
-// When some of these materials move, gives all of them an entry in the document's default group, still with their old
-// files: the document names them from then on, and the meshes can stay as they are.
-void NameFileMeshMaterials(CReferenceVisitor& visit, KeyValues3& document, const CUtlVector<MeshMaterial_t>& materials);
