@@ -41,6 +41,14 @@ struct MovementTest : NodeTest {
     }
     MovementPath_t& Path() { return movement->GetPath(Context()); }
     float Ask(AnimValueSource source) { return Context().GetFloatValue(source); }
+    // Which has seen the last update of the server.
+    CSmartPtr<CAnimationGraphInstance> MakeClient() {
+        AnimGraphInstanceCreateParams_t ofClient = params;
+        ofClient.m_bIsClient = true;
+        const CSmartPtr<CAnimationGraphInstance> client = binding.CreateInstance(ofClient);
+        client->Update(place, time - 0.1f, time);
+        return client;
+    }
 
     CTestClip* clip;
     CMovementComponentUpdater* movement;
@@ -254,10 +262,7 @@ TEST(MovementComponent, ClientsFaceWhereTheServerSays) {
     test.Game().SetManualFacingHeading(60);
     test.SetPath({{150, 0, 0}});
     test.Update();
-    AnimGraphInstanceCreateParams_t params = test.params;
-    params.m_bIsClient = true;
-    const CSmartPtr<CAnimationGraphInstance> client = test.binding.CreateInstance(params);
-    client->Update(test.place, test.time - 0.1f, test.time);
+    const CSmartPtr<CAnimationGraphInstance> client = test.MakeClient();
     const MovementData_t& data = test.movement->GetData(client->GetContext());
     EXPECT_NEAR(data.m_flFacingHeading, 60, 1e-3f);
     EXPECT_NEAR(data.m_flGoalDistance, 150, 1e-3f);
@@ -275,10 +280,7 @@ TEST(MovementComponent, ClientsKnowHowFastTheServerWantsToWalk) {
     test.movement->m_paramHandles[int(MovementParam::TargetMoveSpeed)] = test.AddParameter(speed);
     test.SetPath({{150, 0, 0}});
     test.Update();
-    AnimGraphInstanceCreateParams_t params = test.params;
-    params.m_bIsClient = true;
-    const CSmartPtr<CAnimationGraphInstance> client = test.binding.CreateInstance(params);
-    client->Update(test.place, test.time - 0.1f, test.time);
+    const CSmartPtr<CAnimationGraphInstance> client = test.MakeClient();
     EXPECT_GT(test.Ask(AnimValueSource::TargetMoveSpeed), 0);
     EXPECT_EQ(client->GetContext().GetFloatValue(AnimValueSource::TargetMoveSpeed),
               test.Ask(AnimValueSource::TargetMoveSpeed));
