@@ -48,6 +48,12 @@ bool IsBoxIntersectingBox(const Vector& mins1, const Vector& maxs1, const Vector
     return true;
 }
 
+void ScaleOrMirrorBox(AABB_t& box, const Vector& scales) {
+    box.Scale(scales);
+    for (int axis = 0; axis < 3; ++axis)
+        if (scales[axis] < 0) std::swap(box.m_vMinBounds[axis], box.m_vMaxBounds[axis]);
+}
+
 bool TriangleIntersectsAABB(const Vector& boxCenter, const Vector& boxExtents, const Vector& a, const Vector& b,
                             const Vector& c, float tolerance) {
     const Vector corners[] = {a - boxCenter, b - boxCenter, c - boxCenter};

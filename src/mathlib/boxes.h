@@ -1,6 +1,7 @@
 #pragma once
 // Boxes, level and turned: do they overlap each other, a sphere, a triangle or a point?
 
+#include "mathlib/aabb.h"
 #include "mathlib/angles.h"
 #include "mathlib/matrix.h"
 #include "mathlib/quaternion.h"
@@ -8,6 +9,8 @@
 
 // Touching is enough here.
 bool IsBoxIntersectingBox(const Vector& mins1, const Vector& maxs1, const Vector& mins2, const Vector& maxs2);
+// Negative scales mirror the box, whose lower corner is another one then.
+void ScaleOrMirrorBox(AABB_t& box, const Vector& scales);
 // The tolerance enlarges the box.
 bool TriangleIntersectsAABB(const Vector& boxCenter, const Vector& boxExtents, const Vector& a, const Vector& b,
                             const Vector& c, float tolerance);

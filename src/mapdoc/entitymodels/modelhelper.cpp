@@ -11,6 +11,7 @@
 #include "mapdoc/mesh/missingmaterials.h"
 #include "mapdoc/resources.h"
 #include "mapdoc/snapshots/meshsnapshot.h"
+#include "mathlib/boxes.h"
 #include "morv0/kv3text.h"
 #include "morv0/parse.h"
 #include "toolrender/rendercontext.h"
@@ -136,12 +137,8 @@ void CModelHelper::AddBounds(AABB_t& full, AABB_t& world, AABB_t& local, AABB_t&
     }
     full.AddBox(placed);
     if (m_Settings.bounds == ModelHelperSettings_t::Bounds::None) return;
-    if (m_Settings.bounds == ModelHelperSettings_t::Bounds::Normal) {
-        const Vector scales = GetModelScales(*GetOwnerNode());
-        model.Scale(scales);
-        for (int axis = 0; axis < 3; ++axis) // of mirrored ones, the corners are the other way round
-            if (scales[axis] < 0) std::swap(model.m_vMinBounds[axis], model.m_vMaxBounds[axis]);
-    }
+    if (m_Settings.bounds == ModelHelperSettings_t::Bounds::Normal)
+        ScaleOrMirrorBox(model, GetModelScales(*GetOwnerNode()));
     world.AddBox(placed);
     content.AddBox(placed);
     local.AddBox(model);

@@ -2,6 +2,7 @@
 
 #include "mapdoc/entitymodels/modelinstance.h"
 #include "mapdoc/transformoperation.h"
+#include "mathlib/boxes.h"
 
 CLASS(CMapTransform, CMapNode, .label = "Transform")
 CLASS(CMapLocator, CMapTransform, .label = "Locator")
@@ -92,10 +93,7 @@ void CMapLocator::ComputeOwnBounds(AABB_t& world, AABB_t& local) const {
     AABB_t box, placed;
     box.Init({}, {});
     if (m_pModel) box = m_pModel->GetBounds();
-    const Vector scales = GetScales() * GetDisplayScale();
-    box.Scale(scales);
-    for (int axis = 0; axis < 3; ++axis) // of mirrored ones, the corners are the other way round
-        if (scales[axis] < 0) std::swap(box.m_vMinBounds[axis], box.m_vMaxBounds[axis]);
+    ScaleOrMirrorBox(box, GetScales() * GetDisplayScale());
     TransformAABB(GetTransformMatrix(), box.m_vMinBounds, box.m_vMaxBounds, placed.m_vMinBounds, placed.m_vMaxBounds);
     local.AddBox(box);
     world.AddBox(placed);
