@@ -2,6 +2,7 @@
 
 #include "iface/filesystem.h"
 #include "morv0/buffer.h"
+#include "morv0/byteordermark.h"
 #include "morv0/logging.h"
 #include "morv0/parse.h"
 
@@ -88,9 +89,7 @@ struct Token {
 
 class Tokens {
 public:
-    explicit Tokens(std::string_view text) : m_all(text), m_rest(text) {
-        if (text.starts_with("\xef\xbb\xbf")) m_rest.remove_prefix(3); // some editors mark UTF-8 like this
-    }
+    explicit Tokens(std::string_view text) : m_all(text), m_rest(WithoutByteOrderMark(text)) {}
 
     Token Next() {
         SkipBlanks();

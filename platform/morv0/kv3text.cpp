@@ -2,6 +2,7 @@
 
 #include "iface/filesystem.h"
 #include "morv0/buffer.h"
+#include "morv0/byteordermark.h"
 #include "morv0/kv3files.h"
 #include "morv0/logging.h"
 
@@ -38,7 +39,7 @@ bool ParseHeader(std::string_view data, Header* header) {
         id->identifier = takeUntil('}');
         return skip("} ");
     };
-    skip("\xef\xbb\xbf"); // some editors mark UTF-8 like this
+    skip(kByteOrderMark);
     bool isHeader =
         skip("<!-- kv3 ") && part("encoding:", &header->encoding) && part("format:", &header->format) && skip("-->");
     skip("\r");

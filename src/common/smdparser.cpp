@@ -1,5 +1,6 @@
 #include "common/smdparser.h"
 
+#include "morv0/byteordermark.h"
 #include "morv0/parse.h"
 
 #include <cstdlib>
@@ -189,7 +190,7 @@ void SmdRun::VertexWeights(const std::string& line) {
 } // namespace
 
 bool CSmdParser::Parse(CSmdParseContext& context, std::string_view text) const {
-    if (text.starts_with("\xef\xbb\xbf")) text.remove_prefix(3); // some editors mark UTF-8 like this
+    text = WithoutByteOrderMark(text);
     SmdRun run{context, m_bFullParse};
     for (size_t begin = 0, end; begin < text.size(); begin = end + 1) {
         end = std::min(text.find('\n', begin), text.size());

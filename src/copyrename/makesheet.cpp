@@ -9,6 +9,7 @@
 #include "copyrename/create.h"
 #include "copyrename/fixup.h"
 #include "copyrename/names.h"
+#include "morv0/byteordermark.h"
 
 #include <algorithm>
 #include <filesystem>
@@ -40,7 +41,7 @@ public:
 
     bool FixupReferences(CReferenceVisitor& visit) override {
         return FixupFile(visit, kTexts, [&](std::string& content, CBufferString&) {
-            const size_t mark = content.starts_with("\xef\xbb\xbf") ? 3 : 0; // so some editors tell that it is UTF-8
+            const size_t mark = content.size() - WithoutByteOrderMark(content).size();
             std::string result = content.substr(0, mark);
             for (size_t start = mark; start < content.size();) {
                 const size_t end = std::min(content.find('\n', start), content.size() - 1) + 1;

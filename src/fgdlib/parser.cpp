@@ -6,6 +6,7 @@
 #include "iface/filesystem.h"
 #include "iface/globals.h"
 #include "morv0/buffer.h"
+#include "morv0/byteordermark.h"
 #include "morv0/kv3text.h"
 #include "morv0/logging.h"
 #include "morv0/parse.h"
@@ -53,8 +54,7 @@ bool CFGDParser::ParseFile(const char* path, const CFGDParser* includedFrom) {
         if (!K_stricmp_fast(parser->m_Path, m_Path)) return Fail("The file includes itself");
     CUtlBuffer buffer;
     if (!g_pFullFileSystem->ReadFile(m_Path.c_str(), nullptr, buffer)) return Fail("Unable to read the file");
-    m_Text = std::string(reinterpret_cast<const char*>(buffer.Base()), buffer.TellPut());
-    if (m_Text.starts_with("\xef\xbb\xbf")) m_Text.erase(0, 3); // some editors mark UTF-8 like this
+    m_Text = WithoutByteOrderMark({reinterpret_cast<const char*>(buffer.Base()), size_t(buffer.TellPut())});
 
     CBufferString relative;
     if (g_pFullFileSystem->FullPathToRelativePath(m_Path.c_str(), "GAMEROOT", &relative)) {

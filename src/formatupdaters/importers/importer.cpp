@@ -2,6 +2,7 @@
 
 #include "datamodel/element.h"
 #include "datamodel/graph.h"
+#include "morv0/byteordermark.h"
 #include "morv0/logging.h"
 
 #include <algorithm>
@@ -42,9 +43,7 @@ public:
                      CDmElement** root) override {
         if (options.flags & DMREAD_PREFIX_ONLY) return false;           // there is no prefix
         const char* fileName = g_pDataModel->GetFileName(options.file); // null for elements in no file
-        std::string_view text = buffer.PeekGet();
-        if (text.starts_with("\xef\xbb\xbf")) text.remove_prefix(3); // some editors mark UTF-8 like this
-        *root = m_Importer.read({text, fileName ? fileName : "", options.file});
+        *root = m_Importer.read({WithoutByteOrderMark(buffer.PeekGet()), fileName ? fileName : "", options.file});
         if (!*root) return false;
         for (CDmElement* element : DmWalk(*root).Collect()) element->FinishUnserialization();
         return true;
