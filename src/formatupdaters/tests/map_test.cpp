@@ -148,7 +148,7 @@ TEST(MapUpdates, KeysOfEntitiesAreRewritten) {
     static constexpr UpdateCase kCases[] = {
         {10, "classname=Light|bouncescale=0 0 0 128", "classname=light_omni|bouncescale=0.501961"},
         {10, "classname=light_sun|bouncescale=1.5", "classname=light_directional|bouncescale=1.0"},
-        {11, "classname=env_sky|skyname=a/b.vmt", "classname=env_sky|skyname=a/b.kmat"},
+        {11, "classname=env_sky|skyname=a/b.tga", "classname=env_sky|skyname=a/b.kmat"},
         {12,
          "classname=light_spot|_light=255 128 0",
          "classname=light_spot|_light=255 128 0|color=255 128 0|brightness=1.000000"},

@@ -291,7 +291,7 @@ TEST_F(PathTrace, SkiesMayBeCubesInSeveralLayouts) {
 }
 
 TEST_F(PathTrace, SkyMaterialsHaveACubeMap) {
-    workspace.Write("content/village/skies/noon.kmat", "\"Layer0\"\n{\n\t\"Shader\" \"sky.vfx\"\n}\n");
+    workspace.Write("content/village/skies/noon.kmat", "\"Layer0\"\n{\n\t\"Shader\" \"sky.kfx\"\n}\n");
     const std::vector<Pixel> faces = {
         {10, 0, 0, 255}, {20, 0, 0, 255}, {30, 0, 0, 255}, {40, 0, 0, 255}, {50, 0, 0, 255}, {60, 0, 0, 255}};
     workspace.Write("game/village/skies/noon.ktex_c", MakeTexture(8, 8, faces, true));

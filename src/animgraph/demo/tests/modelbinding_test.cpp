@@ -10,7 +10,7 @@ extern const ClassList g_AnimGraphClasses;
 TEST(ModelBinding, HoldsTheGraphOfItsDocument) {
     RegisterClasses(g_AnimGraphClasses);
     CAnimGraphModelBinding binding;
-    binding.m_modelName = "models/guard.vmdl";
+    binding.m_modelName = "models/guard.kmdl";
     binding.m_pSharedData = new CAnimUpdateSharedData;
     KeyValues3 value;
     ASSERT_TRUE(SaveObject(binding, value));
