@@ -5,7 +5,6 @@
 #include <cstdarg>
 #include <optional>
 #include <unordered_map>
-#include <unordered_set>
 
 namespace {
 
@@ -95,9 +94,8 @@ private:
 
     // --- Elements ---
 
-    // What the element's first line says, as long as nobody has this id. Random ids cost as much as reading.
-    std::optional<DmElementId_t> PeekFreeId() const {
-        if (m_Options.conflict == DmIdConflictPolicy_t::AllNewIds) return {};
+    // What the element's first line says, or a new one when somebody has this id. Random ids cost as much as reading.
+    std::optional<DmElementId_t> PeekId() const {
         Tokens ahead = m_Tokens;
         if (ahead.Next().kind != '{') return {};
         const Tokens::Token name = ahead.Next(), type = ahead.Next(), text = ahead.Next();
@@ -105,7 +103,8 @@ private:
         const bool isId = name.kind == Tokens::Text && K_stricmp_fast(name.text, "id") == 0 &&
                           type.kind == Tokens::Text && type.text == "elementid" && text.kind == Tokens::Text &&
                           UniqueIdFromString(&id, text.text);
-        return isId && id && !IsTaken(id) ? std::optional(id) : std::nullopt;
+        if (!isId || !id) return {};
+        return m_Options.conflict == DmIdConflictPolicy_t::AllNewIds || IsTaken(id) ? CreateUniqueId() : id;
     }
 
     bool IsTaken(const DmElementId_t& id) const {
@@ -116,7 +115,7 @@ private:
     // Of the attribute, which becomes a reference to it. Its text comes next.
     bool OpenElement(std::string_view type, CDmAttribute* attribute, bool isPrefix = false) {
         const size_t colon = m_nVersion < 4 ? type.find(':') : std::string_view::npos;
-        const std::optional<DmElementId_t> id = PeekFreeId();
+        const std::optional<DmElementId_t> id = PeekId();
         const DmElementHandle_t handle =
             g_pDataModel->CreateElement(type.substr(0, colon), "", m_Options.file, id ? &*id : nullptr);
         CDmElement* element = g_pDataModel->GetElement(handle);
@@ -125,7 +124,7 @@ private:
         if (colon != std::string_view::npos) SetLinkedType(*element, type.substr(colon + 1));
         const int index = int(m_Elements.size());
         m_Elements.push_back(handle);
-        if (!id) m_WithoutId.insert(handle);
+        if (!id) m_MadeUpIds.try_emplace(GetSavedId(*element), handle);
         if (attribute) m_References.push_back({attribute, index, {}});
         m_Trail.resize(std::max(m_Trail.size(), m_Open.size() + 1));
         m_Trail[m_Open.size()] = type;
@@ -246,14 +245,12 @@ private:
         DmElementId_t id;
         if (!UniqueIdFromString(&id, text.text)) return Fail("Encountered invalid element ID data!");
 
+        DmElementHandle_t& element = m_Elements[m_Open.back().index];
+        m_MadeUpIds.erase(*GetSavedId(element));
+        GiveUpMadeUpId(id);
         // Elements of this document don't conflict with one another: the first with an id has it, and no other is lost.
         CDmElement* existing = g_pDataModel->GetElement(g_pDataModel->FindElement(id));
-        DmElementHandle_t& element = m_Elements[m_Open.back().index];
-        if (existing && existing->IsBeingRead()) {
-            if (existing->GetHandle() == element || !GiveUpDerivedId(*existing)) return true;
-            existing = nullptr;
-        }
-        m_WithoutId.erase(element);
+        if (existing && existing->IsBeingRead()) return true;
         if (m_Options.conflict == DmIdConflictPolicy_t::AllNewIds ||
             (m_Options.conflict == DmIdConflictPolicy_t::NewId && IsTaken(id))) {
             const CDmElement& read = *g_pDataModel->GetElement(element);
@@ -271,10 +268,10 @@ private:
         return true;
     }
 
-    // What was made up for an element without an id turns out to be another one's. False: it has it from the document.
-    bool GiveUpDerivedId(const CDmElement& element) {
-        return m_WithoutId.contains(element.GetHandle()) &&
-               g_pDataModel->ChangeElementId(element.GetHandle(), CreateUniqueId());
+    // What was made up for an element without an id turns out to be another one's.
+    void GiveUpMadeUpId(const DmElementId_t& id) {
+        const auto madeUp = m_MadeUpIds.extract(id);
+        if (madeUp) g_pDataModel->ChangeElementId(madeUp.mapped(), CreateUniqueId());
     }
 
     void ResolveReferences() {
@@ -311,10 +308,10 @@ private:
     Tokens m_Tokens;
     const int m_nVersion;
     const DmReadOptions_t& m_Options;
-    std::vector<DmElementHandle_t> m_Elements;         // in the order in which they begin
-    std::unordered_set<DmElementHandle_t> m_WithoutId; // whose ids are made up
-    std::vector<OpenedElement> m_Open;                 // each inside the one before it
-    std::vector<std::string> m_Trail;                  // their types, and those of the last ones below them
+    std::vector<DmElementHandle_t> m_Elements; // in the order in which they begin
+    std::vector<OpenedElement> m_Open;         // each inside the one before it
+    std::vector<std::string> m_Trail;          // their types, and those of the last ones below them
+    std::unordered_map<DmElementId_t, DmElementHandle_t> m_MadeUpIds; // of elements without one, as they are saved
     std::vector<Reference> m_References;
     std::unordered_map<DmElementId_t, DmElementId_t> m_NewIds;           // by the id in the document
     std::unordered_map<DmElementHandle_t, DmElementHandle_t> m_Replaced; // by elements with the same id from before

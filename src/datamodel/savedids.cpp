@@ -42,7 +42,8 @@ void SetSavedId(const CDmElement& element, const DmElementId_t& id) {
     if (!isNew && IsInFile(place->second, element.GetFileId())) return;
     if (!isNew) file.ids.erase(place->second);
     place->second = element.GetHandle();
-    file.ids[element.GetHandle()] = id;
+    const DmElementId_t former = std::exchange(file.ids[element.GetHandle()], id);
+    if (former && former != id) file.elements.erase(former);
 }
 
 DmElementHandle_t FindElementBySavedId(const DmElementId_t& id) {

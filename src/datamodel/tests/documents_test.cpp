@@ -1,6 +1,7 @@
 #include "common/tests/logcapture.h"
 #include "datamodel/derivedids.h"
 #include "datamodel/graph.h"
+#include "datamodel/savedids.h"
 #include "iface/filesystem.h"
 #include "iface/globals.h"
 #include "iface/processutils.h"
@@ -10,6 +11,7 @@
 
 #include <csignal>
 #include <random>
+#include <set>
 #include <sys/resource.h>
 
 namespace {
@@ -279,6 +281,37 @@ TEST_F(DocumentTest, WhatHasNoIdNeverTakesThatOfAnother) {
     EXPECT_STREQ(root->GetValueElement("b")->GetName(), "b");
     EXPECT_EQ(root->GetValueElement("b")->GetId(), madeUp);
     Close();
+}
+
+// As when a colleague's version of a map arrives that had no ids when it was opened.
+TEST_F(DocumentTest, ATextThatIsReadAgainWhileItIsOpenKeepsItsIds) {
+    const DmElementId_t source = CreateUniqueId();
+    const auto read = [&](const std::string& root, const char* file) {
+        const CDmDerivedIds ids(source);
+        return Read("<!-- dmx encoding keyvalues2_noids 4 format test 1 -->\n\"Thing\" { " + root + " }",
+                    file,
+                    DmIdConflictPolicy_t::NewId);
+    };
+    const CDmElement* first = read(R"("a" "Thing" { } "b" "Thing" { } "c" "Thing" { })", "z:/first.dmx");
+    ASSERT_TRUE(first);
+    const auto getIdLine = [](const CDmElement* element) {
+        return "\"id\" \"elementid\" \"" + UniqueIdToString(element->GetId()) + "\" ";
+    };
+    std::string text = getIdLine(first) + R"("new" "Thing" { } "new too" "Thing" { })";
+    for (const char* name : {"b", "a", "c"})
+        text += '"' + std::string(name) + "\" \"Thing\" { " + getIdLine(first->GetValueElement(name)) + "}";
+    for (const char* file : {"z:/second.dmx", "z:/third.dmx"}) {
+        const CDmElement* again = read(text, file);
+        ASSERT_TRUE(again);
+        EXPECT_EQ(GetSavedId(*again), first->GetId());
+        std::set<DmElementId_t> ids;
+        for (const char* name : {"a", "b", "c", "new", "new too"}) {
+            const CDmElement* element = again->GetValueElement(name);
+            EXPECT_TRUE(ids.insert(GetSavedId(*element)).second) << name;
+            if (first->HasAttribute(name)) EXPECT_EQ(GetSavedId(*element), first->GetValueElement(name)->GetId());
+        }
+    }
+    for (const char* file : {"z:/first.dmx", "z:/second.dmx", "z:/third.dmx"}) Close(file);
 }
 
 TEST_F(DocumentTest, MarksOfAMergeAmongBytesAreRefused) {
