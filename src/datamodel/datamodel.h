@@ -180,6 +180,8 @@ public:
 
     // --- For elements, attributes and their undo records ---
 
+    // Also one that is hidden: undo may change it before what brings it back.
+    CDmElement* GetElementEvenIfHidden(DmElementHandle_t element) const { return m_Elements.GetEvenIfInvalid(element); }
     void AddAttributeReference(DmElementHandle_t element, CDmAttribute& attribute);
     void RemoveAttributeReference(DmElementHandle_t element, CDmAttribute& attribute);
     void CountAttributeReferences(CDmAttribute& attribute, bool add); // all that its value refers to

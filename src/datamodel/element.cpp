@@ -160,7 +160,7 @@ void CUndoAttributeAddRemove::MoveToPlace(CDmAttribute& newest, int place) {
 
 // The element may have been read again since, and have another attribute of that name or none.
 void CUndoAttributeAddRemove::SetAttributePresent(bool present) {
-    CDmElement* owner = g_pDataModel->GetElement(m_hOwner);
+    CDmElement* owner = g_pDataModel->GetElementEvenIfHidden(m_hOwner);
     if (!owner || present != bool(m_pAttribute)) return;
     CDmAttribute* attribute = owner->GetAttribute(m_Name);
     if (present && !attribute) {

@@ -20,7 +20,7 @@ public:
 
 protected:
     CDmAttribute* FindAttribute() const {
-        const CDmElement* owner = g_pDataModel->GetElement(m_hOwner);
+        const CDmElement* owner = g_pDataModel->GetElementEvenIfHidden(m_hOwner);
         return owner ? owner->GetAttribute(m_Name) : nullptr;
     }
     const char* const m_pDesc;
@@ -191,7 +191,8 @@ public:
 
 private:
     void Rename(CUtlSymbolLarge from, CUtlSymbolLarge to) {
-        if (CDmElement* owner = g_pDataModel->GetElement(m_hOwner)) owner->RenameAttribute(from.String(), to.String());
+        if (CDmElement* owner = g_pDataModel->GetElementEvenIfHidden(m_hOwner))
+            owner->RenameAttribute(from.String(), to.String());
     }
     const CUtlSymbolLarge m_OldName, m_NewName;
     const DmElementHandle_t m_hOwner;

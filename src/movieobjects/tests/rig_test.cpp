@@ -363,6 +363,8 @@ TEST_F(RigTest, AConstraintThatGoesTakesItsPartsAlong) {
         }
         {
             const CUndoScope step("Delete");
+            point->m_Slave->m_Position = Vector(7, 8, 9);
+            point->m_Slave->SetValue("extra", 1);
             remove();
         }
         for (int i = 0; i < 2; ++i) {
@@ -374,6 +376,8 @@ TEST_F(RigTest, AConstraintThatGoesTakesItsPartsAlong) {
             }
             g_pDataModel->Undo();
             ASSERT_EQ(point->m_Slave->GetHandle(), slave);
+            ExpectNear(point->m_Slave->m_Position, {4, 5, 6});
+            EXPECT_FALSE(point->m_Slave->HasAttribute("extra"));
             EXPECT_EQ(channel->m_ToElement.Get(), g_pDataModel->GetElement(slave));
             EXPECT_EQ(point->m_Targets.GetElement(0), g_pDataModel->GetElement(target));
             for (int frame = 0; frame < 3; ++frame) ResolveChanges();
