@@ -100,10 +100,10 @@ public:
     // An empty encoding is the format's default one. All of these say in a warning why they fail.
     bool SaveToFile(TextView file, const char* pathID, TextView encoding, TextView format, CDmElement* root);
     // The file's id, or an invalid one. The hint names the encoding of documents without a first line. A copy of an
-    // open file has elements with the same ids, so only NewId makes it a document of its own.
+    // open file has elements with the same ids, so only NewId makes it a document of its own. So it does with the open
+    // file itself, whose first document the next edit then drops unless somebody holds its root.
     DmFileId_t RestoreFromFile(TextView file, const char* pathID, TextView encodingHint, CDmElement** root,
-                               DmIdConflictPolicy_t conflict = DmIdConflictPolicy_t::NewId,
-                               DmxHeader_t* header = nullptr, uint32_t flags = 0);
+                               DmIdConflictPolicy_t conflict, DmxHeader_t* header = nullptr, uint32_t flags = 0);
     bool IsFileFormatCurrent(TextView file, const char* pathID);
 
     bool Serialize(CUtlBuffer& buffer, TextView encoding, TextView format, DmElementHandle_t root);

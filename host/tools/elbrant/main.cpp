@@ -57,7 +57,8 @@ int main() {
     if (!UniqueIdFromString(&source, Argument("-ids"))) source = {MD5(input)};
     const CDmDerivedIds ids(source);
     CDmElement* root;
-    const DmFileId_t file = g_pDataModel->RestoreFromFile(input, nullptr, Argument("-ie"), &root);
+    const DmFileId_t file =
+        g_pDataModel->RestoreFromFile(input, nullptr, Argument("-ie"), &root, DmIdConflictPolicy_t::NewId);
     if (!file) return Fail("can't read " + input);
     std::string format = Argument("-of"), encoding = Argument("-oe");
     if (format.empty()) format = g_pDataModel->GetFileFormat(file);

@@ -572,7 +572,10 @@ TEST_F(DocumentTest, FilesAreReplacedAsAWholeOrNotAtAll) {
 
     g_pFullFileSystem->SetFileWritable("maps/old.dmx", false, "CONTENT");
     EXPECT_FALSE(g_pDataModel->SaveToFile("maps/old.dmx", "CONTENT", "", "test", m_pRoot));
-    EXPECT_FALSE(g_pDataModel->RestoreFromFile("maps/none.dmx", "CONTENT", "", &none));
+    g_pFullFileSystem->SetFileWritable("maps/old.dmx", true, "CONTENT");
+    EXPECT_FALSE(g_pDataModel->SaveToFile("maps/old.dmx", "CONTENT", "", "test", nullptr));
+    EXPECT_EQ(workspace.Read("content/village/maps/old.dmx"), "old");
+    EXPECT_FALSE(g_pDataModel->RestoreFromFile("maps/none.dmx", "CONTENT", "", &none, DmIdConflictPolicy_t::NewId));
 }
 
 TEST_F(DocumentTest, AFileIsSavedWithAFormatThatOthersCanRead) {
@@ -599,7 +602,7 @@ TEST_F(DocumentTest, ACopyOfAnOpenFileIsADocumentOfItsOwn) {
         for (const int i : {0, 1}) {
             const std::string name = "copy" + std::to_string(i) + ".dmx";
             ASSERT_TRUE(g_pDataModel->SaveToFile(name, "CONTENT", encoding, "test", m_pRoot));
-            ASSERT_TRUE(g_pDataModel->RestoreFromFile(name, "CONTENT", "", &roots[i]));
+            ASSERT_TRUE(g_pDataModel->RestoreFromFile(name, "CONTENT", "", &roots[i], DmIdConflictPolicy_t::NewId));
         }
         ElementCast<CTestNode>(roots[1])->m_flSize = 2;
         EXPECT_EQ(ElementCast<CTestNode>(roots[0])->m_flSize, 1) << encoding;

@@ -805,7 +805,8 @@ TEST(MoveAssets, AMapThatIsOpenMustBeClosedFirst) {
     const auto before = camp.Snapshot();
     InitDataModelTier();
     CDmElement* root = nullptr;
-    const DmFileId_t open = g_pDataModel->RestoreFromFile("c:/content/village/maps/b.kmap", nullptr, "", &root);
+    const DmFileId_t open = g_pDataModel->RestoreFromFile(
+        "c:/content/village/maps/b.kmap", nullptr, "", &root, DmIdConflictPolicy_t::NewId);
     const Outcome refused = Move({"smartprops/tent.ksmart"}, Settings(true, false));
     EXPECT_FALSE(refused.succeeded);
     EXPECT_NE(refused.report.find("==>b.kmap<br>"), std::string::npos) << refused.report;

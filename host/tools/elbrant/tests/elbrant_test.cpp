@@ -37,7 +37,7 @@ protected:
     }
     CDmElement* Load(const char* encodingHint = "") {
         CDmElement* root;
-        m_File = g_pDataModel->RestoreFromFile(NAME, "CONTENT", encodingHint, &root);
+        m_File = g_pDataModel->RestoreFromFile(NAME, "CONTENT", encodingHint, &root, DmIdConflictPolicy_t::NewId);
         return root;
     }
 

@@ -127,7 +127,8 @@ TEST(ElementFiles, FollowInEveryEncoding) {
             const std::string path = std::string("c:/content/village/") + c.name;
             const TestWorkspace workspace{{std::string("content/village/") + c.name, c.content}};
             CDmElement* root = nullptr;
-            const DmFileId_t file = g_pDataModel->RestoreFromFile(path.c_str(), nullptr, "", &root);
+            const DmFileId_t file =
+                g_pDataModel->RestoreFromFile(path.c_str(), nullptr, "", &root, DmIdConflictPolicy_t::NewId);
             ASSERT_TRUE(root && g_pDataModel->SaveToFile(
                                     path.c_str(), nullptr, encoding, g_pDataModel->GetFileFormat(file), root));
             g_pDataModel->RemoveFileId(file);
@@ -190,7 +191,8 @@ TEST(ElementFiles, DocumentsThatAreOpenStayOpenAndUnchanged) {
     const TestWorkspace workspace{{"content/village/a.ktex", kTexture}};
     InitDataModelTier();
     CDmElement* root = nullptr;
-    const DmFileId_t file = g_pDataModel->RestoreFromFile("C:/Content/Village/A.ktex", nullptr, "", &root);
+    const DmFileId_t file =
+        g_pDataModel->RestoreFromFile("C:/Content/Village/A.ktex", nullptr, "", &root, DmIdConflictPolicy_t::NewId);
     ASSERT_TRUE(root);
     const MoveResult result = MoveFiles(workspace, "a.ktex", {{"art/old.tga", "art/new.tga"}});
     EXPECT_FALSE(result.success);
