@@ -3,6 +3,7 @@
 #include "iface/filesystem.h"
 #include "iface/p4.h"
 #include "morv0/buffer.h"
+#include "morv0/byteordermark.h"
 #include "morv0/keyvalues.h"
 #include "morv0/kv3text.h"
 #include "morv0/logging.h"
@@ -47,7 +48,7 @@ CUtlString CheckForm(std::string_view source, const std::string& path) {
     } else if (row->form == Form::KeyValues) {
         KeyValues material{""};
         material.LoadFromBuffer(path, source, &error);
-    } else if (!source.starts_with("<!-- dmx")) {
+    } else if (!WithoutByteOrderMark(source).starts_with("<!-- dmx")) {
         error = path + ": this is no element file";
     }
     return error;

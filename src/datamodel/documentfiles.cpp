@@ -25,6 +25,10 @@ static std::string FindFullPath(TextView file, const char* pathID) {
 bool CDmDocuments::SaveToFile(TextView file, const char* pathID, TextView encoding, TextView format, CDmElement* root) {
     const std::string path = FindFullPath(file, pathID);
     if (path.empty()) return false;
+    if (!root) {
+        Warning("CDataModel: There is no document to write to file %s\n", path.c_str());
+        return false;
+    }
     if (g_pFullFileSystem->FileExists(path.c_str()) && !g_pFullFileSystem->IsFileWritable(path.c_str())) {
         Warning("CDataModel: Unable to overwrite readonly file %s\n", path.c_str());
         return false;
@@ -34,7 +38,7 @@ bool CDmDocuments::SaveToFile(TextView file, const char* pathID, TextView encodi
     const IDmSerializer* serializer = FindSerializer(encoding);
     CUtlStreamBuffer buffer(path, nullptr, 0);
     buffer.SetBufferType(serializer && !serializer->IsBinary(), false);
-    const bool isSerialized = Serialize(buffer, encoding, format, root ? root->GetHandle() : DmElementHandle_t());
+    const bool isSerialized = Serialize(buffer, encoding, format, root->GetHandle());
     if (!isSerialized && buffer.IsValid()) return buffer.Discard(), false; // it has said why
     if (!buffer.Close()) {                                                 // the old file stays as it was
         Warning("CDataModel: Unable to write file \"%s\"\n", path.c_str());

@@ -2,6 +2,7 @@
 
 #include "datamodel/encodings.h"
 #include "datamodel/framework.h"
+#include "morv0/byteordermark.h"
 #include "morv0/logging.h"
 
 #include <algorithm>
@@ -94,7 +95,7 @@ bool CDmDocuments::ReadDmxHeader(CUtlBuffer& buffer, DmxHeader_t* header) {
     const std::string_view text(static_cast<const char*>(bytes), size_t(size));
     const size_t end = text.find("-->");
     if (end == std::string_view::npos) return false;
-    const std::vector<CUtlString> words = K_SplitString(text.substr(0, end), " \t\r\n");
+    const std::vector<CUtlString> words = K_SplitString(WithoutByteOrderMark(text.substr(0, end)), " \t\r\n");
     const auto isName = [](const std::string& word) { return word.size() <= kLongestName; };
     const auto isNumber = [](const std::string& word, int* number) {
         bool ok = false;

@@ -1,6 +1,7 @@
 #include "datamodel/light/records.h"
 
 #include "common/streambuffer.h"
+#include "morv0/byteordermark.h"
 #include "morv0/logging.h"
 
 #include <algorithm>
@@ -120,7 +121,7 @@ constexpr int64_t kLongestHeader = 256;
 std::optional<Header> ReadHeader(std::string_view data) {
     const size_t end = data.find("-->");
     if (end == std::string_view::npos) return std::nullopt;
-    const std::vector<CUtlString> words = K_SplitString(data.substr(0, end), " \t\r\n");
+    const std::vector<CUtlString> words = K_SplitString(WithoutByteOrderMark(data.substr(0, end)), " \t\r\n");
     if (words.size() < 3 || words[0] != "<!--") return std::nullopt;
     const bool isLegacy = words[1] == "DMXVersion";
     if (!isLegacy && (words.size() < 7 || words[1] != "dmx" || words[2] != "encoding" || words[5] != "format"))

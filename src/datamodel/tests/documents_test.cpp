@@ -695,6 +695,7 @@ TEST_F(DocumentTest, FirstLinesAreRecognised) {
         {"<!-- dmx encoding binary 9 format kmap 35 -->\n", "binary", "kmap", 9, 35},
         {"<!-- dmx  encoding\tkeyvalues2 4 format dmx 1-->", "keyvalues2", "dmx", 4, 1},
         {"<!-- DMXVersion tqm_v2 -->", "binary", "tqm_v2", 0, -1},
+        {"\xef\xbb\xbf<!-- dmx encoding keyvalues2 4 format ktex 1 -->\n", "keyvalues2", "ktex", 4, 1},
         {"<!-- dmx encoding keyvalues2 4 format dmx -->", nullptr, nullptr, 0, 0},
         {"<!-- DMXVersion other_v2 -->", nullptr, nullptr, 0, 0},
         {"", nullptr, nullptr, 0, 0},

@@ -263,6 +263,7 @@ TEST(Dmx, HeadersDecide) {
     TestWorkspace workspace{{kPath, ""}};
     const std::pair<const char*, bool> cases[] = {
         {"<!-- dmx encoding keyvalues2_noids 4 format ktex 1 -->", true},
+        {"\xef\xbb\xbf<!-- dmx encoding keyvalues2 4 format ktex 1 -->", true},
         {"<!-- dmx encoding keyvalues2_flat 4 format ktex 1 -->", false},
         {"<!-- DMXVersion keyvalues2_flat_v1 -->", true},
         {"<!-- DMXVersion sfm_v1 -->", false},
