@@ -6,6 +6,21 @@
 
 namespace {
 
+// Copies are as read-only as their originals, but not before they are complete.
+class WritableScope {
+public:
+    explicit WritableScope(CDmAttribute& attribute)
+        : m_Attribute(attribute), m_nFlag(attribute.GetFlags() & DMATTRIBUTE_READ_ONLY) {
+        attribute.RemoveFlag(m_nFlag);
+    }
+    WritableScope(const WritableScope&) = delete;
+    ~WritableScope() { m_Attribute.AddFlag(m_nFlag); }
+
+private:
+    CDmAttribute& m_Attribute;
+    const uint32_t m_nFlag; // 0 for an attribute that was writable
+};
+
 // Each element is copied once, whatever refers to it; those that are still to be copied wait in a list, however long
 // the chain of references is.
 class ElementCopier {
@@ -46,8 +61,7 @@ private:
             to->AddFlag(from.GetFlags() & ~DMATTRIBUTE_EXTERNAL);
             to->SetElementTypeSymbol(from.GetElementTypeSymbol());
         }
-        const bool isReadOnly = to->IsFlagSet(DMATTRIBUTE_READ_ONLY);
-        to->RemoveFlag(DMATTRIBUTE_READ_ONLY);
+        const WritableScope writable(*to);
         if (from.GetType() == DmAttributeType_t::Element && to->GetType() == DmAttributeType_t::Element)
             to->SetValue(CopyReference(from, from.GetValue<DmElementHandle_t>(), target, to, false));
         else if (from.GetType() == DmAttributeType_t::ElementArray &&
@@ -58,7 +72,6 @@ private:
             CDmArrayRef<DmElementHandle_t>(to).SwapArray(copies);
         } else
             to->SetValueFromAttribute(from);
-        if (isReadOnly) to->AddFlag(DMATTRIBUTE_READ_ONLY);
     }
 
     // What the copy refers to instead. An element that it has already, in a member, takes the values over.
@@ -89,6 +102,7 @@ private:
         for (const auto& [source, target] : m_Copies) {
             CDmElement* element = source == target ? nullptr : g_pDataModel->GetElement(target);
             for (CDmAttribute* a = element ? element->FirstAttribute() : nullptr; a; a = a->NextAttribute()) {
+                const WritableScope writable(*a);
                 if (a->GetType() == DmAttributeType_t::Element) a->SetValue(copyOf(a->GetValue<DmElementHandle_t>()));
                 CDmArrayRef<DmElementHandle_t> array(a);
                 for (int i = 0; i < array.Count(); ++i) array.Set(i, copyOf(array[i]));
