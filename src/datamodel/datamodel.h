@@ -291,7 +291,8 @@ private:
     bool m_bEnded = false;
 };
 
-// Nothing is recorded until the end of the scope.
+// Nothing is recorded until the end of the scope. The changes are no edits either: a file whose listener is to hear of
+// them needs a NotifyFileEdited after the scope.
 class CDisableUndo {
 public:
     CDisableUndo() : m_bWasEnabled(g_pDataModel->IsUndoEnabled()) { g_pDataModel->SetUndoEnabled(false); }
