@@ -254,6 +254,10 @@ bool RemoveObsoleteControlAttributes(CDmElement& animationSet) {
     if (!HasControls(animationSet)) return false;
     for (CDmElement* control : GetElements(&animationSet, "controls")) {
         if (!control->HasAttribute("combo")) {
+            if (control->GetValue<bool>("transform") && !control->HasAttribute("isPosition")) {
+                control->RemoveAttribute("transform"); // it was never split, and keeps both
+                continue;
+            }
             if (!control->GetValue<bool>("isPosition")) RemoveAttributes(*control, {"position", "valuePosition"});
             if (!control->GetValue<bool>("isOrientation"))
                 RemoveAttributes(*control, {"orientation", "valueOrientation"});

@@ -141,11 +141,22 @@ static void DetachAndDropControl(CDmElement* control) {
     DropElement(*control);
 }
 
-static void MergeTransformPair(const CDmElement& control, CDmElement& animationSet) {
+// One that no selection group had named when the others were split.
+static void ConvertWholeControl(CDmElement& control) {
+    control.RenameAttribute(kPosition.channel, "positionChannel");
+    control.RenameAttribute(kOrientation.channel, "orientationChannel");
+    if (CDmAttribute* value = control.GetAttribute(kOrientation.value))
+        value->ChangeType(DmAttributeType_t::Quaternion);
+}
+
+static void MergeTransformPair(CDmElement& control, CDmElement& animationSet) {
+    if (!IsType(&control, "DmeTransformControl")) return;
+    if (!control.HasAttribute("baseName")) return ConvertWholeControl(control);
     CDmElement* group = FindReferrer(control, "controls", "DmeControlGroup");
-    if (!IsType(&control, "DmeTransformControl") || !group) return;
+    const std::vector<CDmElement*> controls = GetElements(group ? group : &animationSet, "controls");
     CDmElement *position = nullptr, *orientation = nullptr;
-    for (CDmElement* other : GetElements(group, "controls")) {
+    for (CDmElement* other : controls) {
+        if (!IsOneOf(GetText(*other, "baseName"), {GetText(control, "baseName")})) continue;
         if (other->HasAttribute(kPosition.channel, DmAttributeType_t::Element))
             position = other;
         else if (other->HasAttribute(kOrientation.channel, DmAttributeType_t::Element))
@@ -174,8 +185,11 @@ static void MergeTransformPair(const CDmElement& control, CDmElement& animationS
             ElementArray(list, "elementList").AddToTail(merged->GetHandle());
     for (CDmElement* rig : GetReferrers(control, "displaySetElements"))
         if (IsType(rig, "DmeRig")) ElementArray(rig, "displaySetElements").AddToTail(merged->GetHandle());
-    CDmElement* parent = DissolveControlGroup(*group, animationSet.GetValueElement("rootControlGroup"));
-    ElementArray(parent, "controls").AddToTail(merged->GetHandle());
+    // Their own group goes, but not one that holds other controls as well.
+    const auto isHalf = [&](const CDmElement* other) { return other == position || other == orientation; };
+    if (group && std::ranges::all_of(controls, isHalf))
+        group = DissolveControlGroup(*group, animationSet.GetValueElement("rootControlGroup"));
+    ElementArray(group, "controls").AddToTail(merged->GetHandle());
     DetachAndDropControl(position);
     DetachAndDropControl(orientation);
 }
@@ -211,5 +225,5 @@ void MergeTransformControls(CDmElement& element) {
     if (IsType(&element, "DmePreset")) MergePresetValues(element);
     if (!IsType(&element, "DmeAnimationSet")) return;
     // The second half of a control has left its group when its turn comes.
-    for (const CDmElement* control : GetElements(&element, "controls")) MergeTransformPair(*control, element);
+    for (CDmElement* control : GetElements(&element, "controls")) MergeTransformPair(*control, element);
 }

@@ -139,6 +139,71 @@ TEST(MovieUpdates, TransformControlsAreSplitGroupedAndMerged) {
                 orientationChannel DmeChannel {fromElement element #a} valuePosition vector3 "1 2 3"
                 valueOrientation quaternion "0 0 1 0"
             })"},
+        // In a group with others, in none, and one that was never split.
+        {16,
+         R"(
+            DmeAnimationSet {
+                controls element_array [
+                    element #1, element #2,
+                    DmeTransformControl {name string "Leg - pos" baseName string Leg position DmeChannel {}},
+                    DmeTransformControl {name string "Leg - rot" baseName string Leg orientation DmeChannel {}},
+                    DmeTransformControl {
+                        name string Hip valuePosition vector3 "1 2 3" position DmeChannel {}
+                        valueOrientation qangle "0 0 0" orientation DmeChannel {}
+                    }
+                ]
+                rootControlGroup DmeControlGroup {
+                    controls element_array []
+                    children element_array [
+                        DmeControlGroup {
+                            name string arms children element_array []
+                            controls element_array [
+                                element #1, element #2, DmElement {name string Fist},
+                                DmeTransformControl {baseName string Elbow position DmeChannel {name string elbow}}
+                            ]
+                        }
+                    ]
+                }
+            }
+            DmeTransformControl {
+                id elementid #1 name string "Arm - rot" baseName string Arm orientation DmeChannel {}
+            }
+            DmeTransformControl {
+                id elementid #2 name string "Arm - pos" baseName string Arm position DmeChannel {}
+            })",
+         R"(
+            DmeAnimationSet {
+                controls element_array [
+                    DmeTransformControl {
+                        name string Hip valuePosition vector3 "1 2 3" positionChannel DmeChannel {}
+                        valueOrientation quaternion "0 0 0 1" orientationChannel DmeChannel {}
+                    },
+                    element #a, element #b
+                ]
+                rootControlGroup DmeControlGroup {
+                    controls element_array []
+                    children element_array [
+                        DmeControlGroup {
+                            name string arms children element_array []
+                            controls element_array [
+                                DmElement {name string Fist},
+                                DmeTransformControl {baseName string Elbow position DmeChannel {name string elbow}},
+                                element #a
+                            ]
+                        }
+                    ]
+                }
+            }
+            DmeTransformControl {
+                id elementid #a name string Arm positionChannel DmeChannel {fromElement element #a}
+                orientationChannel DmeChannel {fromElement element #a} valuePosition vector3 "0 0 0"
+                valueOrientation quaternion "0 0 0 1"
+            }
+            DmeTransformControl {
+                id elementid #b name string Leg positionChannel DmeChannel {fromElement element #b}
+                orientationChannel DmeChannel {fromElement element #b} valuePosition vector3 "0 0 0"
+                valueOrientation quaternion "0 0 0 1"
+            })"},
     };
     ExpectUpdates(g_MovieSteps, kCases);
 }
@@ -223,10 +288,16 @@ TEST(MovieUpdates, BalancedControlsGetTwoSides) {
             DmeAnimationSet {
                 controls element_array [
                     C {combo bool 1 value int 1 defaultLeftValue float 1 defaultRightValue float 2},
-                    C {combo bool 0 leftValue int 1}, C {isPosition bool 1 position int 1 valueOrientation int 1}
+                    C {combo bool 0 leftValue int 1}, C {isPosition bool 1 position int 1 valueOrientation int 1},
+                    C {transform bool 1 position int 1 valueOrientation int 1}
                 ]
             })",
-         R"(DmeAnimationSet {controls element_array [C {defaultValue float 1.5}, C {}, C {position int 1}]})"},
+         R"(
+            DmeAnimationSet {
+                controls element_array [
+                    C {defaultValue float 1.5}, C {}, C {position int 1}, C {position int 1 valueOrientation int 1}
+                ]
+            })"},
     };
     ExpectUpdates(g_MovieSteps, kCases);
 }
