@@ -1,10 +1,13 @@
 // Key-value text of any kind. A block is an element of that name, with its keys as attributes and its inner blocks in
-// the array "subkeys".
+// the array "subkeys". What several of its keys say under one name, as the outputs of an entity do, is an array of
+// texts.
 
 #include "formatupdaters/editing.h"
 #include "formatupdaters/importers/importer.h"
 #include "morv0/logging.h"
 #include "morv0/parse.h"
+
+#include <unordered_set>
 
 static constexpr const char* kBlocks = "subkeys";
 static constexpr const char* kNameKey = "_name"; // a key "name", since "name" is the element's own
@@ -24,10 +27,18 @@ static DmAttributeType_t GetTypeOfText(const KeyValues& key) {
     return words.size() == 2 ? Vector2 : words.size() == 3 ? Vector3 : Vector4;
 }
 
+static std::string GetAttributeName(const KeyValues& key) {
+    const std::string name = LowerText(key.GetName());
+    return name == "name" ? kNameKey : name;
+}
+
 using GetElementType = const char* (*)(std::string_view block, int level);
 
 static void ReadBlock(const ImportSource& source, const KeyValues& block, int level, GetElementType getType,
                       CDmElement& element) {
+    std::unordered_multiset<std::string> names;
+    for (const KeyValues& key : block.SubKeys())
+        if (!key.IsBlock()) names.insert(GetAttributeName(key));
     for (const KeyValues& key : block.SubKeys()) {
         if (key.IsBlock()) {
             CDmElement* inner = CreateElement(source.file, getType(key.GetName(), level), key.GetName());
@@ -35,14 +46,17 @@ static void ReadBlock(const ImportSource& source, const KeyValues& block, int le
             ElementArray(&element, kBlocks, true).AddToTail(inner->GetHandle());
             continue;
         }
-        std::string name = LowerText(key.GetName());
-        if (name == "name") name = kNameKey;
-        CDmAttribute* attribute = element.GetOrCreateAttribute(name, GetTypeOfText(key));
-        if (attribute)
-            attribute->SetValueFromString(key.GetString());
-        else
+        const std::string name = GetAttributeName(key);
+        const bool isRepeated = names.count(name) > 1;
+        CDmAttribute* attribute =
+            element.GetOrCreateAttribute(name, isRepeated ? DmAttributeType_t::StringArray : GetTypeOfText(key));
+        if (!attribute)
             Warning("Dm Unserialize: Attempted to read an attribute (\"%s\") of an inappropriate type!\n",
                     name.c_str());
+        else if (isRepeated)
+            CDmArrayRef<CUtlSymbolLarge>(attribute).AddToTail(g_pDataModel->GetSymbol(key.GetString()));
+        else
+            attribute->SetValueFromString(key.GetString());
     }
 }
 
@@ -82,7 +96,13 @@ static bool FillBlock(const CDmElement& element, KeyValues& block, int depth = 0
             continue;
         }
         using enum DmAttributeType_t;
-        for (const DmAttributeType_t unfit : {Element, Binary, ElementArray, StringArray, BinaryArray})
+        const char* name = IsOneOf(attribute->GetName(), {kNameKey}) ? "name" : attribute->GetName();
+        if (type == StringArray) {
+            for (const CUtlSymbolLarge text : attribute->GetValue<CUtlVector<CUtlSymbolLarge>>())
+                block.AddSubKey(KeyValues(name, KeyValues::TYPE_STRING, text.String()));
+            continue;
+        }
+        for (const DmAttributeType_t unfit : {Element, Binary, ElementArray, BinaryArray})
             if (type == unfit) {
                 Warning("KeyValues: Can't serialize attribute of type %s into KeyValues files!\n",
                         attribute->GetTypeString());
@@ -90,7 +110,6 @@ static bool FillBlock(const CDmElement& element, KeyValues& block, int depth = 0
             }
         std::string text = attribute->GetValueAsString();
         if (type == Float) text = ToFloatText(text);
-        const char* name = IsOneOf(attribute->GetName(), {kNameKey}) ? "name" : attribute->GetName();
         block.AddSubKey(KeyValues(name, KeyValues::TYPE_STRING, text));
     }
     return true;

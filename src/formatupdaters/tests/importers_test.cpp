@@ -30,9 +30,20 @@ TEST(Importers, KeyValuesKeepTheirTypesAndOrder) {
                     DmElement {name string Top}
                 ]
             })"},
+        {R"(Top { OnOpen "a,Fire" size 1 onopen 2 Name x name y })",
+         R"(
+            DmElement {
+                name string root
+                subkeys element_array [
+                    DmElement {
+                        name string Top onopen string_array ["a,Fire", 2] size int 1 _name string_array [x, y]
+                    }
+                ]
+            })"},
     };
     ExpectImports("keyvalues", kCases);
-    const std::string text = "\"Top\"\n{\n\t\"name\"\t\"x\"\n\t\"size\"\t\"1.0\"\n\t\"Inner\"\n\t{\n\t}\n}\n";
+    const std::string text = "\"Top\"\n{\n\t\"name\"\t\"x\"\n\t\"size\"\t\"1.0\"\n\t\"on\"\t\"a\"\n\t\"on\"\t\"b\"\n"
+                             "\t\"Inner\"\n\t{\n\t}\n}\n";
     const Document document(text, "keyvalues");
     EXPECT_EQ(document.Write("keyvalues"), text);
     document.Root()->SetValue("quote", "say \"hi\"");
