@@ -235,8 +235,8 @@ bool KeyValues3::RemoveMember(const KeyValues3* member) {
 }
 
 KeyValues3* KeyValues3::RenameMember(const CKV3MemberName& from, const CKV3MemberName& to) {
-    int position = FindMemberIndex(from);
-    if (position < 0 || !*to.GetText() || FindMember(to)) return nullptr;
+    int position = FindMemberIndex(from), other = FindMemberIndex(to);
+    if (position < 0 || !*to.GetText() || (other >= 0 && other != position)) return nullptr;
     ReserveMembers(m_table->count);
     KV3Names& names = *m_table->names;
     DropName(std::exchange(names.Names()[position], KeepName(to)));

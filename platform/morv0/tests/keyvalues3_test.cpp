@@ -292,6 +292,8 @@ TEST(KeyValues3, MembersAreFoundWhileTablesGrowAndShrink) {
 
         EXPECT_EQ(table->RenameMember("member1", "member2"), nullptr);
         EXPECT_EQ(table->RenameMember("member1", ""), nullptr);
+        EXPECT_EQ(table->RenameMember("member1", "Member1"), table->GetMember(0));
+        EXPECT_STREQ(table->GetMemberName(0), "Member1");
         EXPECT_EQ(table->RenameMember("member1", "first"), table->GetMember(0));
         EXPECT_EQ(table->GetMemberInt("first"), 1);
         EXPECT_TRUE(table->RemoveMember(table->GetMember(0)));
