@@ -210,8 +210,38 @@ void CKV3FGDToolAttr::GetValueAsString(const ToolAttrPath& path, CUtlString* tex
     FGDValueToText(*GetKV3(path), Type(), text);
 }
 
+// Texts show fewer digits than numbers have. A number that comes back as it was shown keeps all of them.
+static void KeepDigits(KeyValues3& value, const KeyValues3& old, TextView text, TextView shown) {
+    const std::vector<CUtlString> numbers = K_SplitString(text, " "), oldNumbers = K_SplitString(shown, " ");
+    const auto keep = [&](KeyValues3* number, const KeyValues3* oldNumber, size_t i) {
+        const bool areNumbers = number && oldNumber && number->GetType() == KV3BasicType::Double &&
+                                oldNumber->GetType() == KV3BasicType::Double;
+        if (areNumbers && i < std::min(numbers.size(), oldNumbers.size()) && numbers[i] == oldNumbers[i])
+            *number = *oldNumber;
+    };
+    keep(&value, &old, 0);
+    for (int i = 0; i < value.GetArrayElementCount(); ++i) keep(value.GetArrayElement(i), old.GetArrayElement(i), i);
+}
+
+// What a text that no key declares stands for: the same as before, or as its neighbours in an array.
+KV3SpecificType CKV3FGDToolAttr::GetUndeclaredTextType(const ToolAttrPath& path, const KeyValues3& old) {
+    if (old.IsString()) return old.GetSpecificType();
+    const KeyValues3* array = m_Place.index >= 0 ? m_Place.parent->GetKV3(path) : nullptr;
+    for (int i = 0; array && i < array->GetArrayElementCount(); ++i)
+        if (const KeyValues3& other = *array->GetArrayElement(i); other.IsString() && i != m_Place.index)
+            return other.GetSpecificType();
+    return KV3SpecificType::String;
+}
+
 bool CKV3FGDToolAttr::SetValueFromString(const ToolAttrPath& path, const char* text) {
-    if (KeyValues3* value = GetKV3ForModify(path)) InitFGDValue(*value, m_Place.gameData, m_Type, m_Place.depth, text);
+    if (KeyValues3* value = GetKV3ForModify(path)) {
+        const KeyValues3 old = *value;
+        CUtlString shown;
+        FGDValueToText(old, Type(), &shown);
+        InitFGDValue(*value, m_Place.gameData, m_Type, m_Place.depth, text);
+        if (GetType() != TOOLATTR_KV3) KeepDigits(*value, old, text, shown); // those have editors of their own
+        if (!m_Place.field && value->IsString()) value->SetString(text, GetUndeclaredTextType(path, old));
+    }
     OnKV3Modified(path);
     return true;
 }

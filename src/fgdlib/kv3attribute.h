@@ -144,6 +144,7 @@ private:
     const KeyValues3* FindValue(const ToolAttrPath& path, KV3RootQuery* query = nullptr) const;
     CKV3FGDToolAttr* GetEntry(const char* key);
     std::string NormalizeKey(const char* key) const;
+    KV3SpecificType GetUndeclaredTextType(const ToolAttrPath& path, const KeyValues3& old);
 
     const Place m_Place;
     const CUtlString m_Name;

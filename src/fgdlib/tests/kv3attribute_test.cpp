@@ -113,6 +113,25 @@ TEST_F(KV3Attributes, TheTypeSaysHowAValueIsStoredAndShown) {
     EXPECT_EQ(text, "10 20 30 255");
 }
 
+TEST_F(KV3Attributes, NumbersKeepTheDigitsThatArentShown) {
+    const struct {
+        const char *type, *stored, *entered, *result;
+    } rows[] = {
+        {"float", "0.123456789", "0.123457", "0.123456789"},
+        {"float", "0.123456789", "0.12345678", "0.12345678"},
+        {"vector", "[ 0.123456789, 2.0, 0.123456789 ]", "0.123457 3 0.123457", "[ 0.123456789, 3.0, 0.123456789 ]"},
+        {"int", "\"seven\"", "0", "0"},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.entered);
+        KV3AttributeCache cache;
+        CUtlString error;
+        EXPECT_TRUE(LoadKV3Text_NoHeader(m_Root.FindOrCreateMember("k"), &error, row.stored)) << error;
+        cache.GetDeclared(m_Cart, Declare(m_Cart, "k", row.type), *this)->SetValueFromString(m_Path, row.entered);
+        EXPECT_EQ(Print(*m_Root.FindMember("k")), row.result);
+    }
+}
+
 TEST_F(KV3Attributes, ArraysOfStructures) {
     Declare(m_Cart, "wheels", "array:struct:Wheel");
     IToolAttr_Array& wheels = *Get("wheels").AsArray();
@@ -178,7 +197,8 @@ TEST_F(KV3Attributes, ElementsThatNothingDeclaresAreWhatTheyAre) {
     const struct {
         const char *stored, *first, *changed, *withNew;
     } rows[] = {{"[ 1, 2 ]", "1", "[ 7, 2 ]", "[ 8, 7, 2 ]"},
-                {"[ \"red\", \"green\" ]", "red", "[ \"7\", \"green\", ]", "[ \"8\", \"7\", \"green\", ]"}};
+                {"[ \"red\", \"green\" ]", "red", "[ \"7\", \"green\", ]", "[ \"8\", \"7\", \"green\", ]"},
+                {"[ resource:\"a\" ]", "a", "[ resource:\"7\", ]", "[ resource:\"8\", resource:\"7\", ]"}};
     for (const auto& row : rows) { // another object has other ones
         CUtlString error;
         EXPECT_TRUE(LoadKV3Text_NoHeader(m_Root.FindOrCreateMember("list"), &error, row.stored)) << error;
