@@ -150,5 +150,5 @@ std::vector<std::unique_ptr<std::function<void()>>> CCallQueue::TakeCalls() {
 void CCallQueue::ParallelCallQueued(const char* description, CThreadPool* pool) {
     const auto calls = TakeCalls();
     ParallelFor(
-        int(calls.size()), [&](int i) { (*calls[i])(); }, description, pool);
+        int(calls.size()), [&](int i) { (*calls[i])(); }, description, pool ? pool : g_pThreadPool);
 }

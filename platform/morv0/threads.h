@@ -116,7 +116,7 @@ class CCallQueue {
 public:
     ~CCallQueue(); // drops those that have not run
     void QueueCall(std::function<void()> call) { m_Calls.Push(new std::function<void()>(std::move(call))); }
-    void ParallelCallQueued(const char* description, CThreadPool* pool = g_pThreadPool);
+    void ParallelCallQueued(const char* description, CThreadPool* pool = nullptr); // null: the pool for everything
 
 private:
     std::vector<std::unique_ptr<std::function<void()>>> TakeCalls();

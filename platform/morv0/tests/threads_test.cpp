@@ -51,6 +51,9 @@ TEST(Threads, QueuedCallsRunTogetherAndOnlyOnce) {
     queue.ParallelCallQueued("sum");
     queue.ParallelCallQueued("nothing");
     EXPECT_EQ(sum, 5050);
+    queue.QueueCall([&] { ++sum; });
+    queue.ParallelCallQueued("in the pool for everything", nullptr);
+    EXPECT_EQ(sum, 5051);
 }
 
 TEST(Threads, TheQueueLosesNothingAndKeepsTheOrderOfEachThread) {
