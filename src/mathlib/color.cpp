@@ -39,8 +39,8 @@ void HSVtoRGB(const Vector& hsv, Vector& rgb) {
         return;
     }
     if (!(hsv.x >= 0 && hsv.x <= 360)) return;
-    const float sixths = hsv.x * 0.0166666675f;
-    const int i = std::min(int(sixths), 5); // a hue just below 360 may be rounded up to 6
+    const float sixths = std::min(hsv.x * 0.0166666675f, 6.0f); // 360 gives a little more
+    const int i = std::min(int(sixths), 5);
     const float f = sixths - float(i);
     const float p = v * (1 - s), q = v * (1 - s * f), t = v * (1 - s * (1 - f));
     const Vector sectors[] = {{v, t, p}, {q, v, p}, {p, v, t}, {p, q, v}, {t, p, v}, {v, p, q}};

@@ -57,6 +57,7 @@ TEST(Color, Hues) {
         Vector rgb{7, 7, 7};
         HSVtoRGB({c.hue, 1, 1}, rgb);
         EXPECT_TRUE(Near(rgb, c.rgb)) << c.hue;
+        EXPECT_GE(std::min({rgb.x, rgb.y, rgb.z}), 0) << c.hue;
     }
 }
 
