@@ -9,9 +9,13 @@
 
 namespace {
 
-// What marks a text as the name of a resource: "flags" of an element with a "value".
-constexpr uint64_t kResourceNameFlags = 2;
-constexpr uint64_t kNegativeFlags = uint64_t(1) << 63; // of a number below those that an int attribute can have
+// A reference stands as the "value" of an element whose "flags" say what it refers to: the number of its type.
+constexpr bool IsReference(uint64_t type) {
+    return type >= uint64_t(KV3SpecificType::Resource) && type <= uint64_t(KV3SpecificType::SubClass);
+}
+bool IsReference(const KeyValues3& value) { return IsReference(uint64_t(value.GetSpecificType())); }
+static_assert(int(KV3SpecificType::ResourceName) == 2); // as maps have it
+constexpr uint64_t kNegativeFlags = uint64_t(1) << 63;  // of a number below those that an int attribute can have
 constexpr const char* kHolderName = "value_with_flags";
 // Every element has an attribute "name", which is that of the table it stands for. A member of that name takes its
 // place if it can be told from it.
@@ -35,8 +39,8 @@ KV3BasicType FindElementType(const KeyValues3& array) {
     KeyValues3 scratch;
     for (int i = 0; i < array.GetArrayElementCount(); ++i) {
         const KeyValues3& value = array.ReadArrayElement(i, scratch);
-        const bool isSpecial = value.GetSpecificType() == KV3SpecificType::ResourceName ||
-                               (value.GetType() == KV3BasicType::Int && value.GetInt64() != value.GetInt());
+        const bool isSpecial =
+            IsReference(value) || (value.GetType() == KV3BasicType::Int && value.GetInt64() != value.GetInt());
         if (isSpecial || (i > 0 && value.GetType() != type)) return KV3BasicType::Invalid;
         type = value.GetType();
     }
@@ -85,21 +89,31 @@ bool StoreTypedArray(const KeyValues3& array, TextView name, CDmElement& element
     }
 }
 
+// An element for a "value", which the new attribute refers to.
+CDmElement& MakeHolder(uint64_t flags, TextView name, CDmElement& element) {
+    CDmElement* holder = MakeElement(kHolderName, element);
+    holder->SetValue("flags", flags);
+    element.SetValue(name, holder->GetHandle());
+    return *holder;
+}
+
+void StorePlain(const KeyValues3& value, TextView name, CDmElement& element);
+
 // The element has no attribute of that name.
 void Store(const KeyValues3& value, TextView name, CDmElement& element) {
-    const auto storeWithFlags = [&](uint64_t flags, const auto& stored) {
-        CDmElement* holder = MakeElement(kHolderName, element);
-        holder->SetValue("flags", flags);
-        holder->SetValue("value", stored);
-        element.SetValue(name, holder->GetHandle());
-    };
-    if (value.GetSpecificType() == KV3SpecificType::ResourceName && value.IsString())
-        return storeWithFlags(kResourceNameFlags, value.GetString());
+    if (IsReference(value))
+        StorePlain(value, "value", MakeHolder(uint64_t(value.GetSpecificType()), name, element));
+    else
+        StorePlain(value, name, element);
+}
+
+void StorePlain(const KeyValues3& value, TextView name, CDmElement& element) {
     switch (value.GetType()) {
     case KV3BasicType::Bool: return element.SetValue(name, value.GetBool());
     case KV3BasicType::Int:
         if (value.GetInt64() == value.GetInt()) return element.SetValue(name, value.GetInt());
-        if (value.GetInt64() < 0) return storeWithFlags(kNegativeFlags, uint64_t(value.GetInt64()));
+        if (value.GetInt64() < 0)
+            return MakeHolder(kNegativeFlags, name, element).SetValue("value", uint64_t(value.GetInt64()));
         return element.SetValue(name, uint64_t(value.GetInt64()));
     case KV3BasicType::UInt: return element.SetValue(name, value.GetUInt64());
     case KV3BasicType::Double: return element.SetValue(name, value.GetFloat());
@@ -116,8 +130,8 @@ void Store(const KeyValues3& value, TextView name, CDmElement& element) {
             const TextView memberName = value.GetMemberName(i);
             if (memberName != "name")
                 Store(member, memberName, *table);
-            else if (member.IsString() && member.GetSpecificType() != KV3SpecificType::ResourceName &&
-                     *member.GetString() && name != member.GetString() && TextView(member.GetString()) != kHolderName)
+            else if (member.IsString() && !IsReference(member) && *member.GetString() && name != member.GetString() &&
+                     TextView(member.GetString()) != kHolderName)
                 table->SetName(member.GetString());
             else
                 Store(member, kNameMember, *table);
@@ -162,8 +176,8 @@ void LoadElement(const CDmElement& element, TextView name, KeyValues3& value, Pa
         element.GetName() == TextView(kHolderName)) {
         Load(*inner, value, path);
         const uint64_t flags = element.GetValue<uint64_t>("flags");
-        if (flags == kResourceNameFlags && value.IsString())
-            value.SetString(std::string(value.GetString()), KV3SpecificType::ResourceName);
+        if (IsReference(flags) && KeyValues3::ValidateSpecificType(value.GetType(), KV3SpecificType(flags)))
+            value.ConvertTo(value.GetType(), KV3SpecificType(flags));
         if (flags == kNegativeFlags && value.GetType() == KV3BasicType::UInt) value.SetInt(int64_t(value.GetUInt64()));
         return;
     }

@@ -52,6 +52,8 @@ TEST_F(EntityTest, KeysThatAFileHasAsNumbersCountAsAbsent) {
 TEST_F(EntityTest, NestedKeysAreTheSameAfterLoading) {
     for (const char* text : {"{ part = { name = resource_name:\"models/sign.kmdl\" } }",
                              "{ part = { name = \"Sign\" } }",
+                             "{ icon = resource:\"a.ktex\" sounds = [ soundevent:\"Bell\", \"Horn\" ] }",
+                             "{ part = { name = resource:\"a.ktex\" } sign = subclass:{ name = \"Sign\" size = 2 } }",
                              "{ part = { value = 5 flags = 2147483648 } }",
                              "{ part = -2147483649 }"}) {
         KeyValues3& keys = m_Lamp.GetNestedKeysForModify();
