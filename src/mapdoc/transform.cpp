@@ -1,3 +1,4 @@
+#include "datamodel/values.h"
 #include "mapdoc/gamedata/gamedatanode.h"
 #include "mapdoc/gamedata/ownkeys.h"
 #include "mapdoc/mapdoc.h"
@@ -35,7 +36,7 @@ void CMapNode::SetOriginAndAngles(const Vector& origin, const QAngle& angles) {
 void CMapNode::SetUniformScale(float scale) { SetScales({scale, scale, scale}); }
 
 template <class Setter, class Value> void CMapNode::EditTransform(Setter setter, const Value& value) {
-    if (m_bTransformLocked) return;
+    if (m_bTransformLocked || !IsDmValueFinite(value)) return; // people type "nan", too
     (this->*setter)(value);
     if (const CMapDoc* document = IsLoading() ? nullptr : GetMapDoc()) document->FireEvent(kCoreAttributeChange);
 }

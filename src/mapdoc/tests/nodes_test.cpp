@@ -153,6 +153,16 @@ TEST_F(NodeTest, PropertiesAreReadAndSetAsText) {
     EXPECT_TRUE(node->SetPropertyValue("origin", "9 9 9"));
     EXPECT_EQ(node->GetOrigin(), Vector(1, 2.5f, 3));
     node->SetTransformLocked(false);
+    const struct {
+        const char *name, *text;
+    } noNumbers[] = {{"origin", "nan 0 0"}, {"angles", "0 1e999 0"}, {"scales", "1 nan 1"}, {"uniformScale", "1e999"}};
+    for (const auto& [name, text] : noNumbers) {
+        CUtlString before, after;
+        node->GetPropertyValue(name, before);
+        node->SetPropertyValue(name, text);
+        node->GetPropertyValue(name, after);
+        EXPECT_EQ(after, before) << name;
+    }
     EXPECT_TRUE(node->ResetPropertyToDefault("origin"));
     EXPECT_EQ(node->GetOrigin(), Vector());
     EXPECT_STREQ(node->FindAttribute("Origin")->GetLocKey(), "EmbeddedProperty.CMapNode.origin");
