@@ -94,7 +94,8 @@ private:
 
     // --- Elements ---
 
-    // What the element's first line says, or a new one when somebody has this id. Random ids cost as much as reading.
+    // What the element's first line says, or a new one when another document's element has this id. Random ids cost as
+    // much as reading. The second element with an id in this document has none.
     std::optional<DmElementId_t> PeekId() const {
         Tokens ahead = m_Tokens;
         if (ahead.Next().kind != '{') return {};
@@ -103,7 +104,8 @@ private:
         const bool isId = name.kind == Tokens::Text && K_stricmp_fast(name.text, "id") == 0 &&
                           type.kind == Tokens::Text && type.text == "elementid" && text.kind == Tokens::Text &&
                           UniqueIdFromString(&id, text.text);
-        if (!isId || !id) return {};
+        const CDmElement* existing = isId && id ? g_pDataModel->GetElement(g_pDataModel->FindElement(id)) : nullptr;
+        if (!isId || !id || (existing && existing->IsBeingRead())) return {};
         return m_Options.conflict == DmIdConflictPolicy_t::AllNewIds || IsTaken(id) ? CreateUniqueId() : id;
     }
 
@@ -246,11 +248,11 @@ private:
         if (!UniqueIdFromString(&id, text.text)) return Fail("Encountered invalid element ID data!");
 
         DmElementHandle_t& element = m_Elements[m_Open.back().index];
-        m_MadeUpIds.erase(*GetSavedId(element));
         GiveUpMadeUpId(id);
         // Elements of this document don't conflict with one another: the first with an id has it, and no other is lost.
         CDmElement* existing = g_pDataModel->GetElement(g_pDataModel->FindElement(id));
         if (existing && existing->IsBeingRead()) return true;
+        m_MadeUpIds.erase(*GetSavedId(element));
         if (m_Options.conflict == DmIdConflictPolicy_t::AllNewIds ||
             (m_Options.conflict == DmIdConflictPolicy_t::NewId && IsTaken(id))) {
             const CDmElement& read = *g_pDataModel->GetElement(element);
