@@ -1,5 +1,6 @@
 // Edits of the times of keys.
 
+#include "curvelog/curvetypes.h"
 #include "keyedits.h"
 
 static void ChangeTimes(CDmeLogLayer& layer, auto&& change) {
@@ -13,23 +14,64 @@ void CDmeLogLayer::ShiftKeyTimes(DmeTime_t offset) {
     ChangeTimes(*this, [&](DmeTime_t& time) { time = time + offset; });
 }
 
+// --- Backwards ------------------------------------------------------------------------------------------
+
+static CurveInterpolation_t GetReversed(CurveInterpolation_t interpolation) {
+    using enum CurveInterpolation_t;
+    switch (interpolation) {
+    case EaseIn: return EaseOut;
+    case EaseOut: return EaseIn;
+    case KochanekEarly: return KochanekLate;
+    case KochanekLate: return KochanekEarly;
+    default: return interpolation;
+    }
+}
+
+// What arrived at a key now leaves it.
+static void ReverseCurveTypes(CDmeLogLayer& layer) {
+    const CDmeCurveInfo* info = layer.GetCurveInfo();
+    std::vector<int32_t> types(layer.m_CurveTypes.begin(), layer.m_CurveTypes.end());
+    for (int32_t& type : types) {
+        const int old = type || !info ? type : info->m_nDefaultCurveType.Get();
+        type = (old & ~0xffff) |
+               MakeCurveType(GetReversed(GetLeavingInterpolation(old)), GetReversed(GetArrivingInterpolation(old)));
+    }
+    // Where both keys hold their value, the first one does. That was the one that is second now.
+    using enum CurveInterpolation_t;
+    for (size_t key = 0; key + 1 < types.size(); ++key)
+        if (GetLeavingInterpolation(types[key]) == Hold && GetArrivingInterpolation(types[key + 1]) == Hold)
+            types[key] = (types[key] & ~0xff) | int(Linear);
+    layer.m_CurveTypes.SetMultiple(0, types);
+}
+
+// Held values lasted until the next key. That one comes first now, so that they begin right behind it.
+static void ReverseHeldValues(CDmeLogLayer& layer) {
+    WithLayer(layer, []<class T>(CDmeTypedLogLayer<T>& held) {
+        if constexpr (!kIsBlended<T>) {
+            std::vector<DmeTime_t> times(held.m_Times.begin(), held.m_Times.end());
+            if (times.size() < 2) return;
+            const DmeTime_t end = times.back();
+            for (size_t key = times.size() - 1; key > 0; --key) times[key] = AddTicks(times[key - 1], 1);
+            held.m_Times.SetMultiple(0, times);
+            // The layer still ends where it did.
+            if (times.back() < end) held.AppendKey(end, held.GetKeyValue(int(times.size()) - 1), 0, false);
+        }
+    });
+}
+
 void CDmeLogLayer::ScaleKeyTimes(float scale) {
     if (scale == 1 || !CanChangeKeys()) return; // late times would be rounded
     if (scale < 0) {
         CopyReversedLayer(*this, {}); // the last key comes first
         SetInfinite(m_bRightInfinite, m_bLeftInfinite);
-        // What arrived at a key now leaves it.
-        const CDmeCurveInfo* info = GetCurveInfo();
-        std::vector<int32_t> types(m_CurveTypes.begin(), m_CurveTypes.end());
-        for (int32_t& type : types) {
-            const uint32_t old = type || !info ? type : info->m_nDefaultCurveType.Get();
-            type = int32_t((old & ~0xffffu) | (old >> 8 & 0xff) | (old & 0xff) << 8);
-        }
-        m_CurveTypes.SetMultiple(0, types);
+        ReverseCurveTypes(*this);
     }
     ChangeTimes(*this, [scale = std::abs(scale)](DmeTime_t& time) { time *= scale; });
     EnforceIncreasingTimes(0, -1);
+    if (scale < 0) ReverseHeldValues(*this);
 }
+
+// --- Order and range ------------------------------------------------------------------------------------
 
 void CDmeLogLayer::EnforceIncreasingTimes(int first, int last) {
     if (last < 0 || last >= GetKeyCount()) last = GetKeyCount() - 1;

@@ -130,17 +130,6 @@ TEST_F(LogTest, TimesMoveWithoutLosingKeys) {
     late->ScaleKeyTimes(1);
     EXPECT_EQ(KeysOf(*late), (Keys{{20000001, 0}, {20000002, 1}, {20000003, 2}}));
 
-    // A mirrored layer plays backwards.
-    auto* log = MakeLog<float>({{{0, 0}, {100, 0}, {200, 1}}});
-    log->GetOrCreateCurveInfo()->m_nDefaultCurveType =
-        MakeCurveType(CurveInterpolation_t::Linear, CurveInterpolation_t::Hold);
-    CDmeFloatLogLayer* mirrored = log->GetTopLayer();
-    mirrored->m_bLeftInfinite = true;
-    EXPECT_EQ(log->GetValue({150}), 0);
-    mirrored->ScaleKeyTimes(-1);
-    EXPECT_EQ(mirrored->GetValue({-150}), 0);
-    EXPECT_TRUE(mirrored->m_bRightInfinite && !mirrored->m_bLeftInfinite);
-
     const std::pair<std::vector<int>, std::vector<int>> repairs[] = {{{0, 5, 5, 9}, {0, 5, 6, 9}},
                                                                      {{0, 5, 5, 6}, {0, 4, 5, 6}},
                                                                      {{0, 1, 1, 2}, {0, 1, 2}},
@@ -251,6 +240,32 @@ TEST_F(LogTest, ResamplingSpacesKeysEvenly) {
     EXPECT_THAT(timesOf(*frames), testing::IsSupersetOf({4662, 4667, 5000, 5333, 11333}));
     frames->ResampleAtFrameRate({30, 0});
     EXPECT_EQ(frames->GetKeyCount(), 22);
+}
+
+TEST_F(LogTest, MirroredLogsPlayBackwards) {
+    const CDisableUndo disableUndo;
+    const auto check = [](auto& log, float scale, const char* what) {
+        std::vector<std::pair<DmeTime_t, float>> values;
+        for (DmeTime_t time{20}; time.m_nTicks < 4500; time.m_nTicks += 20)
+            values.push_back({time * scale, float(log.GetValue(time))});
+        log.ScaleTimes(scale);
+        for (const auto& [time, value] : values)
+            ASSERT_NEAR(float(log.GetValue(time)), value, 1e-3f) << what << " at " << time.m_nTicks;
+    };
+    using enum CurveInterpolation_t;
+    for (int type = 0; type < int(Bezier); ++type) {
+        if (type == int(Decay) || type == int(CatmullRomTangent)) continue; // these have no counterpart
+        auto* log = MakeLog<float>({{{10, 0.2f}, {1010, 0.6f}, {3010, 0.4f}, {3510, 0.7f}, {4510, 0.5f}}});
+        log->GetOrCreateCurveInfo()->m_nDefaultCurveType = MakeCurveType(Linear, CurveInterpolation_t(type));
+        log->GetTopLayer()->m_CurveTypes.Set(2, MakeCurveType(CurveInterpolation_t(type), CurveInterpolation_t(type)));
+        check(*log, -1, GetCurveTypeName(type).Get());
+    }
+    // Each value lasts until the next key, and each layer from its first key to its last one.
+    for (const float scale : {-1.0f, -0.5f, -3.0f}) {
+        auto* log = MakeLog<int32_t>({{{10, 1}, {1010, 2}, {3010, 3}}, {{1510, 7}, {2010, 8}, {2510, 9}}, {{410, 5}}});
+        log->GetTopLayer()->m_bLeftInfinite = scale == -1;
+        check(*log, scale, "held");
+    }
 }
 
 TEST_F(LogTest, RedundantKeysGo) {
