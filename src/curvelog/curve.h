@@ -24,6 +24,7 @@ template <class T> struct LogCurve {
     T emptyValue = DmValueType<T>::Default(); // without keys
 
     int Count() const { return int(times.size()); }
+    bool IsCurved() const { return kIsCurved<T> && info; } // else it is straight between keys, or held
     int GetCurveType(int key) const {
         const int type = size_t(key) < curveTypes.size() ? curveTypes[key] : 0;
         return type || !info ? type : info->m_nDefaultCurveType.Get();

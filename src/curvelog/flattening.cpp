@@ -151,6 +151,8 @@ private:
 
     void CopyKeys(const Range& range, DmeTime_t from, DmeTime_t to) {
         const LogCurve<T>& curve = range.curve;
+        // On a straight line, what lies exactly between its neighbours isn't needed. A curve would take another way.
+        const float tolerance = curve.IsCurved() ? -1 : 0;
         int key = int(std::ranges::lower_bound(curve.times, from) - curve.times.begin());
         for (; key < curve.Count() && curve.times[key] < to; ++key) {
             const T value = curve.GetKeyValue(key);
@@ -161,7 +163,7 @@ private:
                     range.start.m_nTicks,
                     range.end.m_nTicks,
                     DescribeValue(value).c_str());
-            AppendNeededKey(m_Keys, m_pInfo, curve.times[key], value, curve.GetCurveType(key), 0);
+            AppendNeededKey(m_Keys, m_pInfo, curve.times[key], value, curve.GetCurveType(key), tolerance);
         }
     }
 

@@ -31,7 +31,9 @@ template <class T> static void AddLastKey(const LogCurve<T>& curve, CurveSamples
 template <class T> int FindRedundantKey(const LogCurve<T>& curve, float tolerance, CurveSamples<T>& samples) {
     constexpr size_t kMostSamples = 100; // between two keys: each is looked at again when another one comes
     const int last = curve.Count() - 1;
-    if (!kHasTolerance<T> || tolerance == 0) return curve.IsRedundant(last - 1, 0) ? last - 1 : -1;
+    // A straight line that reproduces a key exactly reproduces all that has gone before as well. A curve may not.
+    if (!curve.IsCurved() && (!kHasTolerance<T> || tolerance == 0))
+        return curve.IsRedundant(last - 1, 0) ? last - 1 : -1;
     if (last < 1) return -1;
     AddLastKey(curve, samples);
 
@@ -107,7 +109,7 @@ CTypedLogLayerSampleData<T> ReduceKeys(const LogCurve<T>& curve, bool keepFlatEn
             keys, curve.info, curve.times[key], curve.values[key], curveType, toleranceOfOthers, &samples);
     };
     int first = 0, last = curve.Count() - 1;
-    if (!keepFlatEnds) {
+    if (!keepFlatEnds && !curve.IsCurved()) { // before its first key, and beside others, a curve doesn't stay there
         while (first < last && IsSameValue(curve.values[first + 1], curve.values[first])) ++first;
         while (last > 0 && IsSameValue(curve.values[last - 1], curve.values[last])) --last;
     }

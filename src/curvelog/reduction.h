@@ -11,7 +11,7 @@ template <class T> using CurveSamples = std::vector<std::pair<DmeTime_t, T>>;
 template <class T> int FindRedundantKey(const LogCurve<T>& curve, float tolerance, CurveSamples<T>& samples);
 
 // Adds a key at the end: later keys go, and so does one that is redundant then. A negative tolerance keeps it; one
-// above 0 needs the samples.
+// above 0 needs the samples, and so do curves.
 template <class T>
 void AppendNeededKey(CTypedLogLayerSampleData<T>& keys, CDmeCurveInfo* info, DmeTime_t time, const T& value,
                      int curveType, float tolerance, CurveSamples<T>* samples = nullptr);

@@ -330,6 +330,31 @@ TEST_F(LogTest, SlowMovementsAreKeptWithFewKeys) {
     check(std::type_identity<QuaternionStorage>(), [](float x) { return AngleQuaternion({0, x, 0}); });
 }
 
+// Also along curves, which would swing out between fewer keys.
+TEST_F(LogTest, WhatRestsStaysWhereItIs) {
+    const CDisableUndo disableUndo;
+    const std::function<void(CDmeLog&)> reductions[] = {
+        [](CDmeLog&) {},
+        [](CDmeLog& log) { log.RemoveRedundantKeys(true); },
+        [](CDmeLog& log) { log.RemoveRedundantKeys(false); },
+        [](CDmeLog& log) { log.AddNewLayer(), log.FlattenLayers(0); },
+        [](CDmeLog& log) { log.AddNewLayer(), log.FlattenLayers(0.1f); },
+    };
+    const auto valueAt = [](int sample) { return sample < 300 ? 0.5f : sample < 600 ? 0.8f : 0.2f; };
+    for (const auto& reduce : reductions)
+        for (const bool isRecorded : {true, false}) {
+            auto* log = MakeLog<float>({{}});
+            log->GetOrCreateCurveInfo();
+            for (int i = 0; i < 900; ++i) log->GetTopLayer()->AppendKey({1000 + 167 * i}, valueAt(i), 0, isRecorded);
+            reduce(*log);
+            const std::ptrdiff_t way = &reduce - reductions;
+            if (isRecorded || way > 0) EXPECT_LT(log->GetTopLayer()->GetKeyCount(), 30) << way;
+            const float tolerance = way == 4 ? 0.1f : 0;
+            for (int i = 0; i < 900; ++i)
+                ASSERT_NEAR(log->GetValue({1000 + 167 * i}), valueAt(i), tolerance) << way << isRecorded << " " << i;
+        }
+}
+
 TEST_F(LogTest, CompressedLayersKeepTheirValues) {
     const CUndoScope undo("test");
     const TestKeys<Vector> keys{
