@@ -82,12 +82,13 @@ void CDmeChannel::Record() {
     const LogAttribute_t source = GetSource();
     CDmeLog* log = m_Log;
     if (!source.attribute || !log) return;
-    if (m_RecordStartTime == kInvalidTime) m_RecordStartTime = m_CurrentTime;
-    // What was there before holds until the recording began. Later keys are the recording's own.
-    const CDmeLogLayer* layer = log->GetTopLayer();
-    const int lastKey = layer ? layer->GetKeyCount() - 1 : -1;
-    if (lastKey >= 0 && layer->m_Times[lastKey] < m_RecordStartTime && m_RecordStartTime < m_CurrentTime)
-        log->AppendKeyWithCurrentValue(m_RecordStartTime);
+    const bool beginsNow = m_RecordStartTime == kInvalidTime || m_CurrentTime <= m_RecordStartTime;
+    if (beginsNow) m_RecordStartTime = m_CurrentTime;
+    // What was there before stays until the recording begins. Later keys are the recording's own.
+    const DmeTime_t end = beginsNow ? m_CurrentTime - DmeTime_t{1} : m_RecordStartTime;
+    const std::span<const DmeTime_t> times =
+        log->GetTopLayer() ? log->GetTopLayer()->GetKeyTimes() : std::span<const DmeTime_t>();
+    if (!times.empty() && (beginsNow ? times.front() : times.back()) < end) log->AppendKeyWithCurrentValue(end);
     log->AppendKeyFromAttribute(m_CurrentTime, source, 0);
     Play();
 }

@@ -61,6 +61,31 @@ TEST_F(ChannelTest, RecordsAndPlays) {
     EXPECT_FALSE(m_pChannel->m_Log->IsEmpty());
 }
 
+TEST_F(ChannelTest, RecordingsLeaveAloneWhatIsBeforeThem) {
+    const auto curve = [](int time) { return std::clamp(float(time), 1000.0f, 5000.0f); };
+    for (const int start : {500, 1000, 1500, 2000, 5000, 6000}) {
+        auto* log = ElementCast<CDmeFloatLog>(CreateLogForAttributeType(DmAttributeType_t::Float, m_File));
+        m_pChannel->m_Log = log;
+        for (const int time : {1000, 2000, 2500, 5000}) log->GetTopLayer()->SetKey({time}, curve(time));
+        const auto record = [&](int from) {
+            for (int i = 0; i < 10; ++i) {
+                m_pChannel->m_CurrentTime = DmeTime_t{from + 100 * i};
+                m_pFrom->SetValue("value", float(7000 + i));
+                m_pChannel->m_nMode = CHANNEL_RECORD;
+                m_pChannel->Operate();
+                m_pChannel->Operate(); // once more for the same frame
+            }
+            for (int i = 0; i < 10; ++i) EXPECT_EQ(log->GetValue({from + 100 * i}), 7000 + i) << from << " " << i;
+            for (int time = 1000; time < from; ++time)
+                ASSERT_NEAR(log->GetValue({time}), curve(time), 0.01f) << from << " at " << time;
+        };
+        m_pChannel->m_RecordStartTime = kInvalidTime;
+        record(start);
+        record(start - 300); // the user has gone back
+        EXPECT_LT(log->GetTopLayer()->GetKeyCount(), 8);
+    }
+}
+
 TEST_F(ChannelTest, SamplesMoveWithTheirCurve) {
     auto* log = ElementCast<CDmeFloatLog>(CreateLogForAttributeType(DmAttributeType_t::Float, m_File));
     m_pChannel->m_Log = log;
