@@ -21,12 +21,10 @@ matrix3x4_t CDmeTransform::GetTransform() const {
 }
 
 void CDmeTransform::SetTransform(const matrix3x4_t& transform) {
-    Quaternion rotation;
-    Vector position, scale;
-    MatrixDecomposeQuaternion(transform, rotation, position, scale);
-    m_Orientation = rotation;
-    m_Position = position;
+    m_Orientation = RotationOf(transform);
+    m_Position = transform.Position();
 
+    const Vector scale = MatrixColumnLengths(transform);
     const auto [low, high] = std::minmax({std::abs(scale.x), std::abs(scale.y), std::abs(scale.z)});
     const bool isUniform = high - low <= 0.0001f;
     if (isUniform && std::abs(high - 1) <= 0.001f) return;

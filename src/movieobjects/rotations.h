@@ -19,11 +19,13 @@ inline Quaternion InvertRotation(const Quaternion& q) {
     return {-q.x / lengthSqr, -q.y / lengthSqr, -q.z / lengthSqr, q.w / lengthSqr};
 }
 
-// Of a matrix that may be scaled.
+// Of a matrix that may be scaled, also one whose axes aren't at right angles, as below a node that is squashed.
 inline Quaternion RotationOf(const matrix3x4_t& matrix) {
     matrix3x4_t unscaled;
     MatrixDecomposeScale(matrix, unscaled);
-    return MatrixQuaternion(unscaled);
+    Quaternion rotation = MatrixQuaternion(unscaled);
+    QuaternionNormalize(rotation); // any other length would be a scale
+    return rotation;
 }
 
 inline matrix3x4_t Concat(const matrix3x4_t& a, const matrix3x4_t& b) {

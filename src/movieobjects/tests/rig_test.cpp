@@ -69,6 +69,23 @@ TEST_F(RigTest, ParentCarriesTheNode) {
     ExpectSameRotation(node->GetAbsOrientation(), m_QuarterTurn);
 }
 
+TEST_F(RigTest, WhatASquashedNodeCarriesKeepsItsSize) {
+    CDmeDag *person = AddNode({}), *hand = AddNode({5, 0, 0}), *prop = AddNode({5, 0, 0});
+    person->m_Transform->SetValue("vscale", Vector(1, 1, 0.3f));
+    person->m_Children.AddToTail(hand->GetHandle());
+    hand->m_Transform->m_Orientation = AngleQuaternion({40, 20, 0});
+    auto* parent = Constrain<CDmeRigParentConstraintOperator>(prop);
+    AddTarget(parent, hand);
+    for (int i = 0; i < 3; ++i) parent->Operate();
+    const auto expectSize = [&](const Vector& size) {
+        const Vector scale = MatrixColumnLengths(prop->GetAbsTransform());
+        EXPECT_LT((scale - size).Length(), 1e-4f) << scale.x << " " << scale.y << " " << scale.z;
+    };
+    expectSize({1, 1, 1});
+    prop->SetAbsTransform(hand->GetAbsTransform());
+    expectSize(MatrixColumnLengths(hand->GetAbsTransform()));
+}
+
 TEST_F(RigTest, RotationsFollowOneAnother) {
     CDmeDag* node = AddNode({});
     auto* rotation = Constrain<CDmeRigRotationConstraintOperator>(node);
