@@ -135,19 +135,34 @@ void ProjectTextureCoordinates(CPolygonMesh& mesh, std::span<const FaceHandle_t>
             const int index = mesh.GetFaceDataIndex(face);
             if (index < 0) continue;
             const Vector2D size = GetSizeOfFaceMaterial(mesh, index, placement.materialSizes);
-            const auto project = [&](const Vector& p, const Vector4D& axis, float scale, float textureSize) {
-                const float usable = std::isfinite(scale) && scale != 0 ? scale : placement.defaultScale;
-                return (DotProduct(p, Vector(axis.x, axis.y, axis.z)) / usable + axis.w) / std::max(textureSize, 1.0f);
-            };
+            const auto project =
+                [&](float& texcoord, const Vector& p, const Vector4D& axis, float scale, float pixels) {
+                    const Vector direction(axis.x, axis.y, axis.z);
+                    if (direction == Vector() && scale != 0) return; // the same all over the face
+                    const float usable = std::isfinite(scale) && scale != 0 ? scale : placement.defaultScale;
+                    texcoord = (DotProduct(p, direction) / usable + axis.w) / std::max(pixels, 1.0f);
+                };
             const Vector2D scale = scales[size_t(index)];
             for (const HalfEdgeHandle_t corner : mesh.Loop(face)) {
                 const Vector p = placement.toWorld.TransformVector(mesh.GetPosition(mesh.GetHalfEdgeVertex(corner)));
-                texcoords.values[size_t(mesh.GetFaceVertexDataIndex(corner))] = {
-                    project(p, axesU[size_t(index)], scale.x, size.x),
-                    project(p, axesV[size_t(index)], scale.y, size.y)};
+                Vector2D& texcoord = texcoords.values[size_t(mesh.GetFaceVertexDataIndex(corner))];
+                project(texcoord.x, p, axesU[size_t(index)], scale.x, size.x);
+                project(texcoord.y, p, axesV[size_t(index)], scale.y, size.y);
             }
         }
     }
+}
+
+// For faces that show a line of their texture or a single place of it, as with palettes: each coordinate by itself.
+static TextureAxis_t FitTextureAxis(const Vector (&corners)[3], float a, float b, float c, float textureSize) {
+    constexpr float kSame = 1e-6f;
+    const Vector edge1 = corners[1] - corners[0], edge2 = corners[2] - corners[0], normal = CrossProduct(edge1, edge2);
+    const Vector gradient =
+        ((b - a) * CrossProduct(edge2, normal) + (c - a) * CrossProduct(normal, edge1)) / normal.LengthSqr();
+    const float length = gradient.Length();
+    const bool hasDirection = length > 0 && (std::abs(b - a) > kSame || std::abs(c - a) > kSame);
+    if (!hasDirection) return {{}, a * textureSize, 1};
+    return {gradient / length, (a - DotProduct(gradient, corners[0])) * textureSize, 1 / (textureSize * length)};
 }
 
 // The axes that give the face the texture coordinates that it has.
@@ -163,8 +178,12 @@ static FaceTextureAxes FitTextureAxes(const CPolygonMesh& mesh, FaceHandle_t fac
                   next = (best + 1) % count;
         const Vector corners[] = {positions[best], positions[previous], positions[next]};
         const Vector2D cornerUVs[] = {uvs[best], uvs[previous], uvs[next]};
-        axes = ComputeTextureAxes(
-            corners, cornerUVs, GetSizeOfFaceMaterial(mesh, mesh.GetFaceDataIndex(face), placement.materialSizes));
+        const Vector2D size = GetSizeOfFaceMaterial(mesh, mesh.GetFaceDataIndex(face), placement.materialSizes);
+        axes = ComputeTextureAxes(corners, cornerUVs, size);
+        const bool isTextured = std::ranges::any_of(uvs, [](const Vector2D& uv) { return uv != Vector2D(); });
+        if (!axes && isTextured)
+            axes = {FitTextureAxis(corners, cornerUVs[0].x, cornerUVs[1].x, cornerUVs[2].x, size.x),
+                    FitTextureAxis(corners, cornerUVs[0].y, cornerUVs[1].y, cornerUVs[2].y, size.y)};
     }
     if (!axes) return {{1, 0, 0, 0}, {0, 1, 0, 0}, {1, 1}};
     const auto pack = [](const TextureAxis_t& axis) {

@@ -37,7 +37,7 @@ void RefitTextureAxes(CTolmerPolyMesh& mesh, std::span<const FaceHandle_t> faces
                       const MeshTexturePlacement& placement);
 
 struct FaceTextureAxes {
-    Vector4D u, v; // directions, and the shift in texels
+    Vector4D u, v; // directions, and the shift in texels. No direction: the coordinate is the same all over the face
     Vector2D scale;
 };
 std::optional<FaceTextureAxes> GetFaceTextureAxes(const CPolygonMesh& mesh, FaceHandle_t face, int set);

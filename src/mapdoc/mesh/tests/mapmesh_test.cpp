@@ -20,6 +20,7 @@
 #include "movieobjects/meshconversion.h"
 #include "movieobjects/movieobjects.h"
 #include "polygonmesh/edits.h"
+#include "polygonmesh/queries.h"
 #include "polygonmesh/tests/testmesh.h"
 #include "polygonmesh/texcoords.h"
 #include "standin_render/renderer.h"
@@ -648,6 +649,47 @@ TEST_F(MapMeshRenderingTest, MaterialsMaySayHowLargeTheirTextureCounts) {
     EXPECT_EQ(GetMaterialMappingSize(LoadMaterial("materials/a.kmat")), Vector2D(1024, 256));
     EXPECT_EQ(GetMaterialMappingSize(LoadMaterial("materials/b.kmat")), Vector2D(100, 30));
     EXPECT_EQ(GetMaterialMappingSize({}), Vector2D(512, 512));
+}
+
+// As with palettes and gradients.
+TEST_F(MapMeshRenderingTest, FacesKeepTheColourThatTheyShow) {
+    m_Materials.materials["materials/a.kmat"].width = 256;
+    m_Materials.materials["materials/b.kmat"].width = 1024;
+    for (const float step : {0.0f, 0.0001f, 0.1f}) { // of the second coordinate along y
+        const auto colour = [&](const Vector& position) { return Vector2D(0.3f, 0.7f + step * position.y); };
+        CMapMesh* node = Make();
+        const CUndoScope undo("Paint");
+        CTolmerPolyMesh& mesh = node->GetPolyMesh();
+        const auto forEachCorner = [&](auto&& use) {
+            const MeshStreamWriter<Vector2D> texcoords{mesh.m_FaceVertexData, GetTexcoordStreamId(mesh, 0)};
+            for (const HalfEdgeHandle_t corner : FindHalfEdgesOfFaces(mesh, mesh.GetAllFaces()))
+                use(texcoords.values[size_t(mesh.GetFaceVertexDataIndex(corner))],
+                    colour(mesh.GetPosition(mesh.GetHalfEdgeVertex(corner))));
+        };
+        forEachCorner([](Vector2D& texcoord, const Vector2D& expected) { texcoord = expected; });
+        mesh.SetTextureAxesDirty();
+        const auto expectColours = [&](const char* edit) {
+            forEachCorner([&](const Vector2D& texcoord, const Vector2D& expected) {
+                EXPECT_LT((texcoord - expected).Length(), 1e-4f) << edit << " " << step;
+            });
+        };
+        {
+            const CPolygonMeshChangeGuard change(mesh, "Move");
+            matrix3x4_t move;
+            move.SetColumn(3, {30, 20, 0});
+            TransformPositions(mesh, std::array{mesh.GetAllVertices()[0]}, move);
+        }
+        expectColours("moved");
+        {
+            const CPolygonMeshChangeGuard change(mesh, "Cut");
+            const auto [a, b] = mesh.GetEdgeVertices(FindEdgesOfFaces(mesh, mesh.GetAllFaces())[0]);
+            AddVertexToEdge(mesh, a, b, 0.5f);
+        }
+        expectColours("cut");
+        if (step == 0.1f) continue; // it is as long on any texture
+        AssignMaterialToFaces(mesh, mesh.GetAllFaces(), "materials/b.kmat");
+        expectColours("another material");
+    }
 }
 
 TEST_F(MapMeshRenderingTest, UndoBringsBackWhatTheMaterialOfTheEntityDoesNotRead) {
