@@ -177,13 +177,13 @@ void StitchPatchBorders(CPolygonMesh& mesh, HalfEdgeHandle_t a, HalfEdgeHandle_t
 void StitchSubdivisionPatches(CPolygonMesh& mesh, std::span<const FaceHandle_t> faces) {
     if (faces.empty() || !mesh.HasSubdivisionLevels()) return;
     for (const FaceHandle_t face : faces) StitchFacePatches(mesh, face);
-    for (const VertexHandle_t vertex : FindVerticesOfFaces(mesh, faces)) StitchVertexPatches(mesh, vertex);
-    for (const HalfEdgeHandle_t edge : FindEdgesOfFaces(mesh, faces)) {
-        if (IsOpenEdge(mesh, edge)) continue;
-        const HalfEdgeHandle_t opposite = mesh.GetOppositeHalfEdge(edge);
-        StitchPatchBorders(mesh, mesh.GetPrevHalfEdge(edge), opposite);
-        StitchPatchBorders(mesh, mesh.GetPrevHalfEdge(opposite), edge);
-    }
+    const CUtlVector<VertexHandle_t> vertices = FindVerticesOfFaces(mesh, faces);
+    for (const VertexHandle_t vertex : vertices) StitchVertexPatches(mesh, vertex);
+    // The half of each edge that begins there, also where it lies between other faces: their corners have moved, too.
+    for (const VertexHandle_t vertex : vertices)
+        for (const HalfEdgeHandle_t outgoing : mesh.Ring(vertex))
+            if (!IsOpenEdge(mesh, outgoing))
+                StitchPatchBorders(mesh, mesh.GetPrevHalfEdge(outgoing), mesh.GetOppositeHalfEdge(outgoing));
 }
 
 // --- Baking ---------------------------------------------------------------------------------------------

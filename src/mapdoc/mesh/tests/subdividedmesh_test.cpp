@@ -67,6 +67,33 @@ TEST_F(SubdividedMesh, AreFlatWhereNeighboursAre) {
     EXPECT_GE(onEdge, 9);
 }
 
+TEST_F(SubdividedMesh, EditsFitAllThatIsAroundThem) {
+    mesh = MakeGrid(3, 3);
+    EnsureStandardStreams(mesh);
+    const CUtlVector<FaceHandle_t> faces = mesh.GetAllFaces();
+    {
+        const CPolygonMeshChangeGuard change(mesh, "Subdivide");
+        for (int i = 0; i < faces.Count(); ++i) SetFaceSubdivisionLevel(mesh, faces[i], 1 + i * 3 % 4);
+        EnsureSubdivisionStreams(mesh);
+    }
+    Displace();
+    StitchSubdivisionPatches(mesh, faces);
+    for (const FaceHandle_t face : faces) {
+        for (const HalfEdgeHandle_t corner : mesh.Loop(face)) {
+            SubdivisionGrid<Vector> points = GetDisplacedPatchPositions(mesh, corner);
+            for (Vector& point : points) point.z += 1;
+            SetDisplacedPatchPositions(mesh, corner, points);
+        }
+        StitchSubdivisionPatches(mesh, std::array{face});
+        const auto stitched = GetAllDisplacedPositions(mesh);
+        StitchSubdivisionPatches(mesh, faces);
+        const auto expected = GetAllDisplacedPositions(mesh);
+        for (int i = 0; i < stitched.Count(); ++i)
+            for (int k = 0; k < stitched[i].Count(); ++k)
+                ASSERT_NEAR(stitched[i][k].z, expected[i][k].z, 1e-4f) << face.id << " " << i << " " << k;
+    }
+}
+
 TEST_F(SubdividedMesh, TexturesFlowOverTheSurface) {
     Subdivide(3, 2);
     UpdatePatchTexcoordsOfFaces(mesh, mesh.GetAllFaces());
