@@ -1,73 +1,46 @@
 #include "mathlib/quad.h"
 
-#include "mathlib/ray.h"
-
-#include <utility>
-
-namespace {
-
-struct Edge {
-    Vector direction; // length 1
-    float length;
-    explicit Edge(Vector v) : length(VectorNormalize(v)) { direction = v; }
-    Edge(const Edge& a, const Edge& b)
-        : direction((a.direction + b.direction) * 0.5f), length((a.length + b.length) * 0.5f) {}
-};
-
-bool AreParallel(const Edge& a, const Edge& b) { return DotProduct(a.direction, b.direction) > 0.99f; }
-
-bool IsInside(const Vector2D& uv) { return uv.x >= 0 && uv.x <= 1 && uv.y >= 0 && uv.y <= 1; }
-
-int InverseParallelogram(const Vector& a, const Edge& edgeU, const Edge& edgeV, const Vector& p, Vector2D& uv) {
-    float u, v, unused;
-    IntersectRayWithRay({a, edgeU.direction}, {p, -edgeV.direction}, u, unused);
-    IntersectRayWithRay({a, edgeV.direction}, {p, -edgeU.direction}, v, unused);
-    uv = {u / edgeU.length, v / edgeV.length};
-    return IsInside(uv);
-}
+static bool IsInside(const Vector2D& uv) { return uv.x >= 0 && uv.x <= 1 && uv.y >= 0 && uv.y <= 1; }
 
 // How far the worse coordinate is off.
-float Miss(const Vector2D& uv) {
+static float Miss(const Vector2D& uv) {
     auto miss = [](float c) { return c >= 1 ? c - 1 : std::abs(c); };
     return std::max(miss(uv.x), miss(uv.y));
 }
 
-} // namespace
-
 int InverseBilinear(const Vector& a, const Vector& b, const Vector& c, const Vector& d, const Vector& p, Vector2D& uv) {
-    const Edge ab(b - a), dc(c - d), ad(d - a), bc(c - b);
-    if (AreParallel(ab, dc) && std::abs(ab.length - dc.length) < 0.1f) return InverseParallelogram(a, ab, ad, p, uv);
-
-    // p = a + x·e3 + y·((1 - x)·e1 + x·e2), solved for x in two coordinates of the quad's plane.
-    const bool swapped = AreParallel(ad, bc);
-    const Vector e1 = swapped ? d - a : b - a, e2 = swapped ? c - b : c - d, e3 = swapped ? b - a : d - a;
-    const Vector n = CrossProduct(e1, e3);
-    const float nx = std::abs(n.x), ny = std::abs(n.y), nz = std::abs(n.z);
+    // Two coordinates are enough: those of the axes along which the quad lies most.
+    const Vector normal = CrossProduct(c - a, d - b);
+    const float nx = std::abs(normal.x), ny = std::abs(normal.y), nz = std::abs(normal.z);
     const int dropped = nx > ny && nx > nz ? 0 : ny > nz ? 1 : 2;
-    int i = dropped == 0 ? 1 : 0, j = dropped == 2 ? 1 : 2;
-    if (std::abs(e1[j]) > std::abs(e1[i])) std::swap(i, j);
-    auto cross = [i, j](const Vector& v, const Vector& w) { return v[i] * w[j] - v[j] * w[i]; };
+    const int i = dropped == 0 ? 1 : 0, j = dropped == 2 ? 1 : 2;
+    struct Way {
+        double x, y;
+    };
+    const auto way = [i, j](const Vector& from, const Vector& to) {
+        return Way{double(to[i]) - from[i], double(to[j]) - from[j]};
+    };
+    const auto cross = [](const Way& v, const Way& w) { return v.x * w.y - v.y * w.x; };
 
-    const Vector r = a - p, narrowing = e1 - e2;
-    const double quadratic = cross(e3, narrowing);
-    const double linear = double(cross(narrowing, r)) + double(cross(e3, e1));
-    const double constant = cross(e1, r);
-    if (quadratic > -0.1 && quadratic < 0.1) return InverseParallelogram(a, Edge(ab, dc), Edge(ad, bc), p, uv);
-
+    // p lies on the line between the places at v on AD and BC: (AP - v·AD) × (AB - v·narrowing) = 0.
+    const Way ab = way(a, b), dc = way(d, c), ad = way(a, d), ap = way(a, p), narrowing{ab.x - dc.x, ab.y - dc.y};
+    const double quadratic = cross(ad, narrowing), linear = cross(ap, narrowing) + cross(ad, ab),
+                 constant = cross(ap, ab);
     const double discriminant = linear * linear - 4 * quadratic * constant;
-    if (discriminant < 0) {
+    // In this form nothing cancels out. Where AB and DC are parallel, the second solution is infinitely far away.
+    const double sum = (linear + std::copysign(std::sqrt(discriminant), linear)) / 2;
+    if (!(discriminant >= 0) || sum == 0) {
         uv = {-99999, -99999};
         return 2;
     }
-    auto solution = [&](double root) {
-        const float x = float((linear + root) / (2 * quadratic));
-        const float span = (1 - x) * e1[i] + x * e2[i];
-        return Vector2D{std::abs(span) < 1e-5f ? -99999.0f : (p[i] - a[i] - e3[i] * x) / span, x};
+    const auto solution = [&](double v) {
+        const Way line{ab.x - v * narrowing.x, ab.y - v * narrowing.y}, rest{ap.x - v * ad.x, ap.y - v * ad.y};
+        const bool alongX = std::abs(line.x) > std::abs(line.y);
+        const double length = alongX ? line.x : line.y;
+        return Vector2D(std::abs(length) < 1e-5 ? -99999 : float((alongX ? rest.x : rest.y) / length), float(v));
     };
-    const Vector2D first = solution(std::sqrt(discriminant)), second = solution(-std::sqrt(discriminant));
-    const bool takeSecond = !IsInside(first) && (IsInside(second) || Miss(first) > Miss(second));
-    uv = takeSecond ? second : first;
-    if (swapped) std::swap(uv.x, uv.y);
+    const Vector2D first = solution(constant / sum), second = solution(sum / quadratic);
+    uv = !IsInside(first) && (IsInside(second) || Miss(first) > Miss(second)) ? second : first;
     return IsInside(uv);
 }
 

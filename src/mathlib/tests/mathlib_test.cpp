@@ -80,10 +80,11 @@ TEST(Quad, InverseBilinear) {
         Vector a, b, c, d;
     };
     const Quad quads[] = {
-        {{0, 0, 0}, {10, 0, 0}, {10, 10, 0}, {0, 10, 0}}, // square
-        {{0, 0, 0}, {10, 0, 0}, {8, 10, 0}, {1, 10, 0}},  // trapezoid
-        {{0, 0, 0}, {0, 10, 2}, {0, 11, 14}, {0, -3, 9}}, // any, standing
-        {{5, 0, 0}, {5, 10, 0}, {15, 6, 0}, {15, 1, 0}},  // trapezoid, the other way
+        {{0, 0, 0}, {10, 0, 0}, {10, 10, 0}, {0, 10, 0}},      // square
+        {{0, 0, 0}, {10, 0, 0}, {8, 10, 0}, {1, 10, 0}},       // trapezoid
+        {{0, 0, 0}, {0, 10, 2}, {0, 11, 14}, {0, -3, 9}},      // any, standing
+        {{5, 0, 0}, {5, 10, 0}, {15, 6, 0}, {15, 1, 0}},       // trapezoid, the other way
+        {{0, 0, 0}, {64, 0, 0}, {63.5f, 0, 264}, {0, 0, 256}}, // as in a road that bends a little
     };
     for (const Quad& q : quads) {
         for (const Vector2D& uv : {Vector2D{0.5f, 0.5f}, Vector2D{0.1f, 0.7f}, Vector2D{0.9f, 0.2f}}) {
