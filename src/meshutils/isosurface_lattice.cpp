@@ -131,8 +131,13 @@ void CIsosurfaceLattice::AddCrossing(int point, int axis) {
     float t = 0.5f;
     Vector normal;
     normal[axis] = m_Points[point].isInside ? 1 : -1;
-    for (const SignChange& change : GetRay(place, axis))
-        if (change.cell == place[axis] && change.normal[axis] * normal[axis] > 0) t = change.t, normal = change.normal;
+    for (const SignChange& change : GetRay(place, axis)) {
+        // A wall in a plane of the lattice may have been counted to the cell on its other side.
+        constexpr float kTolerance = 0.001f;
+        const float along = float(change.cell - place[axis]) + change.t;
+        if (along > -kTolerance && along < 1 + kTolerance && change.normal[axis] * normal[axis] > 0)
+            t = std::clamp(along, 0.0f, 1.0f), normal = change.normal;
+    }
     Vector position = GetPosition(place);
     position[axis] += t * m_vCellSize[axis];
     m_Points[point].crossings[axis] = int(m_Crossings.size());

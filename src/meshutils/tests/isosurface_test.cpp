@@ -68,13 +68,15 @@ IsosurfaceMesh Build(int resolution, std::initializer_list<const RayTracingEnvir
 }
 
 struct Shapes {
-    RayTracingEnvironment sphere, box, corner, offset;
+    RayTracingEnvironment sphere, box, corner, offset, even;
     Shapes() {
         AddSphere(sphere, {}, 0.8f);
         AddBox(box, {-0.45f, -0.45f, -0.45f}, {0.45f, 0.45f, 0.45f});
         AddBox(corner, {0.05f, 0.05f, 0.05f}, {0.85f, 0.85f, 0.85f});
         AddBox(offset, {0.2f, -0.6f, -0.6f}, {0.9f, 0.6f, 0.6f});
-        for (RayTracingEnvironment* shape : {&sphere, &box, &corner, &offset}) shape->SetupAccelerationStructure();
+        AddBox(even, {-0.5f, -0.5f, -0.5f}, {0.5f, 0.5f, 0.5f});
+        for (RayTracingEnvironment* shape : {&sphere, &box, &corner, &offset, &even})
+            shape->SetupAccelerationStructure();
     }
 };
 
@@ -107,6 +109,7 @@ TEST(Isosurface, WrapsShapesInClosedSurfaces) {
         {"fine sphere", Build(48, {&s.sphere}), 2.14f, 0.02f},
         {"blocky sphere", Build(16, {&s.sphere}, false, true), 2.14f, 0.1f},
         {"box", Build(20, {&s.box}), 0.729f, 0.05f},
+        {"box in planes of the lattice", Build(16, {&s.even}), 1, 0.01f},
         {"two boxes", Build(20, {&s.box, &s.corner}), 0.729f + 0.512f - 0.064f, 0.08f},
         {"a box without another", Build(20, {&s.box, &s.corner}, true), 0.729f - 0.064f, 0.05f},
         {"a sphere without a box", Build(32, {&s.sphere, &s.offset}, true), 1.53f, 0.08f},
