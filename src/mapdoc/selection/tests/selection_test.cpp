@@ -361,6 +361,17 @@ struct PointHandles final : ISelectionHandles {
     int calls = 0;
 };
 
+TEST_F(DocumentSelectionTest, PartsGoWithTheirMesh) {
+    m_Selection.SetMode(MapSelectionMode::Mixed);
+    const MapItem_t mesh(*m_Alone), part = Find(m_Alone, MapItemKind::Vertex, 0, 0),
+                                    other = Find(m_Other, MapItemKind::Vertex, 0, 0);
+    for (const MapItems_t& items : {MapItems_t{mesh, part, other}, MapItems_t{part, other, mesh}}) {
+        m_Selection.Select(std::span<const MapItem_t>(), SELECT_REPLACE);
+        for (const MapItem_t& item : items) m_Selection.Select(std::array{item}, SELECT_ADD);
+        EXPECT_THAT(m_Selection.GetItems(), testing::UnorderedElementsAre(mesh, other));
+    }
+}
+
 TEST_F(DocumentSelectionTest, ToolsSelectThingsOfTheirOwn) {
     PointHandles handles;
     const MapItemKind kind = RegisterSelectionHandles(handles);
