@@ -9,6 +9,8 @@
 #include "polygonmesh/edits.h"
 #include "polygonmesh/facepolygons.h"
 
+#include <ranges>
+
 // --- Moving ---------------------------------------------------------------------------------------------
 
 static void TransformNode(CMapNode& node, const matrix3x4_t& matrix) {
@@ -55,11 +57,18 @@ void TransformItems(std::span<const MapItem_t> items, const TransformOperation_t
             OffsetFacesAlongNormal(parts.mesh->GetPolyMesh(), parts.faces, operation.move.z);
             continue;
         }
+        // All pieces are measured before one of them moves.
+        std::vector<std::pair<CUtlVector<VertexHandle_t>, matrix3x4_t>> moves;
         ForEachIsland(parts, [&](const auto& island, const matrix3x4_t& frame) {
-            TransformVertices(
-                *parts.mesh, FindVerticesOf(parts.mesh->GetPolyMesh(), island), TransformInFrame(matrix, frame));
+            moves.emplace_back(FindVerticesOf(parts.mesh->GetPolyMesh(), island), TransformInFrame(matrix, frame));
             return true;
         });
+        // What two pieces share moves once: with a face rather than by itself.
+        std::unordered_set<VertexHandle_t> moved;
+        for (auto& [vertices, move] : moves | std::views::reverse) {
+            std::erase_if(vertices, [&](VertexHandle_t vertex) { return !moved.insert(vertex).second; });
+            TransformVertices(*parts.mesh, vertices, move);
+        }
     }
 }
 
@@ -121,9 +130,21 @@ static void SnapEdges(const MeshOnGrid& on, const std::vector<HalfEdgeHandle_t>&
     }
 }
 
+// The vertices of faces that touch, be it at a corner. If these moved apart, they would be skewed.
+static std::vector<CUtlVector<VertexHandle_t>> FindTouchingPieces(const CPolygonMesh& mesh,
+                                                                  const std::vector<FaceHandle_t>& faces) {
+    std::unordered_map<VertexHandle_t, size_t> pieceOf;
+    const CUtlVector<CUtlVector<HalfEdgeHandle_t>> outlines = FindEdgeIslands(mesh, FindEdgesOfFaces(mesh, faces));
+    for (size_t i = 0; i < outlines.size(); ++i)
+        for (const VertexHandle_t vertex : FindVerticesOfEdges(mesh, outlines[int(i)])) pieceOf[vertex] = i;
+    std::vector<CUtlVector<VertexHandle_t>> pieces(outlines.size());
+    for (const CUtlVector<FaceHandle_t>& island : FindFaceIslands(mesh, faces))
+        for (const VertexHandle_t vertex : FindVerticesOfFaces(mesh, island)) pieces[pieceOf[vertex]].push_back(vertex);
+    return pieces;
+}
+
 static void SnapFaces(const MeshOnGrid& on, const std::vector<FaceHandle_t>& faces) {
-    for (const CUtlVector<FaceHandle_t>& island : FindFaceIslands(on.mesh, faces)) {
-        const CUtlVector<VertexHandle_t> vertices = FindVerticesOfFaces(on.mesh, island);
+    for (const CUtlVector<VertexHandle_t>& vertices : FindTouchingPieces(on.mesh, faces)) {
         std::vector<Vector> positions;
         std::optional<Vector> shortest;
         for (const VertexHandle_t vertex : vertices) {

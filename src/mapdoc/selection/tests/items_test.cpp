@@ -111,6 +111,34 @@ TEST_F(ItemTest, LocalMovesFollowEachPiece) {
     EXPECT_NEAR(GetItemBounds(std::span(faces).last(1)).m_vMinBounds.x, 3.5f, 1e-4f);
 }
 
+TEST_F(ItemTest, PiecesThatTouchAreNotSkewed) {
+    const MapItems_t faces = At(Face, {{0.5f, 0.5f}, {1.5f, 1.5f}});
+    const auto sizeOf = [&](size_t face) {
+        const AABB_t bounds = GetItemBounds(std::array{faces[face]});
+        return bounds.m_vMaxBounds - bounds.m_vMinBounds;
+    };
+    TransformItems(faces, {.kind = TransformOperation_t::Scale, .isLocal = true, .scale = {2, 2, 2}});
+    EXPECT_LT((sizeOf(1) - Vector(2, 2, 0)).Length(), 1e-4f) << "it was measured before the other one had moved";
+
+    const MapItems_t wide = At(Face, {{3.5f, 1.5f}, {4.5f, 2.5f}});
+    matrix3x4_t matrix;
+    matrix[0][0] = matrix[1][1] = 1.3f;
+    CMapNode* const nodes[] = {m_Mesh};
+    TransformItems(GetPartsOfNodes(nodes, Vertex), matrix);
+    const AABB_t before = GetItemBounds(wide);
+    SnapItemsToGrid(wide, 1);
+    for (const MapItem_t& face : wide) {
+        const AABB_t bounds = GetItemBounds(std::array{face});
+        EXPECT_LT((bounds.m_vMaxBounds - bounds.m_vMinBounds - Vector(1.3f, 1.3f, 0)).Length(), 1e-4f);
+    }
+    EXPECT_GT((GetItemBounds(wide).m_vMinBounds - before.m_vMinBounds).Length(), 0.01f);
+
+    CMapMesh* other = MakeMesh("other", 1, 1);
+    const MapItems_t both{Find(other, Vertex, 0, 0), Find(other, Face, 0.5f, 0.5f)};
+    TransformItems(both, {.isLocal = true, .move = {0, 0, 2}});
+    EXPECT_NEAR(GetItemBounds(both).m_vMaxBounds.z, 2, 1e-4f) << "what two pieces share moves once";
+}
+
 TEST_F(ItemTest, EachPartMovesInItsOwnWay) {
     matrix3x4_t up, right;
     up.SetColumn(3, {0, 0, 1});
