@@ -24,7 +24,7 @@ public:
     // There are never more clusters than vectors; with as many, each vector is one of its own.
     void Run(int numClusters, const CUtlVector<KMeansVector_t>& vectors);
 
-    int32_t m_nMaxIterations = -1;          // -1: until no cluster moves
+    int32_t m_nMaxIterations = -1;          // -1: until no cluster moves, which equal vectors may never allow
     CUtlVector<KMeansCluster_t> m_Clusters; // the result
 
 private:

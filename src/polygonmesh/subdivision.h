@@ -105,6 +105,7 @@ int GetSubdivisionStitchRatio(const CPolygonMesh& mesh, HalfEdgeHandle_t corner,
 // --- Changes ----------------------------------------------------------------------------------------------------
 
 // All corners of a face have the same level. Flat faces become finer without changing their look; 0 makes them flat.
+// A sculpted face fits its neighbours again at the end of a change that also marks it as MESH_FACE_MOVED.
 void SetFaceSubdivisionLevel(CPolygonMesh& mesh, FaceHandle_t face, int level);
 void ApplyFaceSubdivisionLevels(CPolygonMesh& mesh); // the first corner's, for every face
 
