@@ -84,9 +84,12 @@ void Follow(PutNode_t& put) {
         prefab->AddChild(node);
     } else {
         MoveOut(*inside, *parent, *prefab);
-        put.node = inside->GetHandle();
+        const DmElementHandle_t before = std::exchange(put.node, inside->GetHandle());
+        for (StandIn_t& one : GetStandIns()) // what it replaces may be a copy itself
+            if (one.copy == before) one.copy = put.node;
         const bool isNamed = parent->m_Children.Find(put.first) >= 0;
-        GetStandIns().push_back({put.first, isNamed ? put.parent : DmElementHandle_t(), CDmStrongRef(put.node)});
+        if (put.node != put.first)
+            GetStandIns().push_back({put.first, isNamed ? put.parent : DmElementHandle_t(), CDmStrongRef(put.node)});
         if (!isNamed) parent->RemoveChild(inside); // the same step has made it
     }
     map.MarkDocumentModified();

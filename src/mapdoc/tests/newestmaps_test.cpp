@@ -434,6 +434,57 @@ TEST_F(NewestMapsTest, WhatComesBackOutOfANewerMapGoesWithItsCreation) {
     }
 }
 
+// Where undo has brought it, it stays, whatever is undone there later.
+TEST_F(NewestMapsTest, WhatUndoHasTakenOutOfAPrefabStays) {
+    CMapDoc town(0, &m_Host);
+    ASSERT_TRUE(town.NewMap("maps/town.kmap"));
+    CMapPrefab* prefab = nullptr;
+    Do([&] {
+        prefab = &Place(town, "maps/room.kmap");
+        for (const char* name : {"chair", "tree"}) town.CreateNode<CMapNode>(name);
+    });
+    const auto groupChair = [&] {
+        CMapNode* chair = town.GetActiveWorld()->FindNodeByName("chair");
+        ASSERT_TRUE(chair);
+        Do([&] { town.CreateNode<CMapNode>("shelf", chair->GetParent())->AddChild(chair); });
+    };
+    town.Activate();
+    Do([&] { ASSERT_TRUE(prefab->AddChild(town.GetWorld()->FindNodeByName("chair"))); });
+    town.GetEditScopes().SetScopes({prefab});
+    groupChair();
+    town.GetEditScopes().SetScopes({});
+    g_pDataModel->Undo();
+    groupChair();
+    Do([&] { town.DeleteNode(town.GetWorld()->FindNodeByName("tree")); });
+    g_pDataModel->Undo();
+    EXPECT_TRUE(town.GetWorld()->FindNodeByName("tree"));
+    EXPECT_TRUE(town.GetWorld()->FindNodeByName("chair"));
+}
+
+TEST_F(NewestMapsTest, WhatWasPutIntoTwoPrefabsInTurnIsNotLostByUndo) {
+    CMapDoc town(0, &m_Host), room(0, &m_Host), other(0, &m_Host);
+    ASSERT_TRUE(town.NewMap("maps/town.kmap") && room.LoadMapFile("maps/room.kmap") &&
+                other.LoadMapFile("maps/other.kmap"));
+    town.Activate();
+    CMapPrefab* prefabs[2];
+    Do([&] { prefabs[0] = &Place(town, "maps/room.kmap"), prefabs[1] = &Place(town, "maps/other.kmap"); });
+    Do([&] { town.CreateNode<CMapNode>("chair"); });
+    const auto putAndTakeBack = [&](int into) {
+        Do([&] { ASSERT_TRUE(prefabs[into]->AddChild(town.GetWorld()->FindNodeByName("chair"))); });
+        CMapDoc& tab = into == 0 ? room : other;
+        tab.Activate();
+        MoveOwnLamp(tab, 5);
+        town.Activate();
+        g_pDataModel->Undo();
+        EXPECT_TRUE(town.GetWorld()->FindNodeByName("chair"));
+    };
+    for (const int into : {0, 1}) putAndTakeBack(into);
+    for (const bool isThere : {false, true}) { // with its creation
+        isThere ? g_pDataModel->Redo() : g_pDataModel->Undo();
+        EXPECT_EQ(town.GetWorld()->FindNodeByName("chair") != nullptr, isThere);
+    }
+}
+
 TEST_F(NewestMapsTest, NothingIsDraggedFromOnePrefabIntoAnotherOfTheSameMap) {
     CMapDoc town(0, &m_Host);
     ASSERT_TRUE(town.NewMap("maps/town.kmap"));
