@@ -31,17 +31,12 @@ void OwnFile(DmFileId_t file, CMapRootElement& root) {
     g_pDataModel->MarkFileLoaded(file);
 }
 
-static bool s_bCopiesTree = false;
-bool IsTreeCopied() { return s_bCopiesTree; }
-
 // The map is prepared for that, and gets back what it had. While a step of another map is undone, this would be an
 // edit.
 static bool WriteTree(IMapFileReference& reference, CMapRootElement& root, CUtlBuffer& buffer) {
     g_pDataModel->SetFileListener(root.GetFileId(), nullptr);
     reference.PreSave();
-    s_bCopiesTree = true;
     root.PrepareForSave();
-    s_bCopiesTree = false;
     const bool written = g_pDataModel->Serialize(buffer, "binary", "kmap", root.GetHandle());
     root.CleanUpAfterSave();
     reference.PostSave();

@@ -13,8 +13,6 @@ CMapRootElement* ReadTree(const std::string& path, MapEncoding& encoding);
 std::optional<MapEncoding> FindEncoding(const std::string& path);
 // Through memory, so that the copy is what one gets who loads the file.
 CMapRootElement* CopyTree(IMapFileReference& reference, CMapRootElement& root, const std::string& path);
-// Whether that is under way. Nodes then also write what they know and no file needs.
-bool IsTreeCopied();
 
 void OwnFile(DmFileId_t file, CMapRootElement& root);
 // Other tools leave a file alone that the data model has under its own name. Its trees may all be copies by now, with

@@ -184,8 +184,27 @@ bool CSmartPropParameterValues::CanKnowByID(std::span<const SmartPropParameterDe
     });
 }
 
-bool CSmartPropParameterValues::Sync(std::span<const SmartPropParameterDesc_t> parameters,
+// One that was only moved still has the parameters that it had.
+bool CSmartPropParameterValues::IsOfOther(std::span<const SmartPropParameterDesc_t> parameters,
+                                          const CResourceName& smartProp) const {
+    if (m_SmartProp.IsEmpty() || smartProp.IsEmpty() || m_SmartProp == smartProp) return false;
+    return !std::ranges::is_permutation(
+        m_Values,
+        parameters,
+        {},
+        [](const auto& value) { return std::pair(value.m_nParameterID, std::string_view(value.m_ParameterName)); },
+        [](const auto& parameter) { return std::pair(parameter.parameterID, std::string_view(parameter.name)); });
+}
+
+// Older files have whole numbers for some that needn't be.
+static bool FitsAgain(const KeyValues3& value, const SmartPropParameterDesc_t& parameter) {
+    return Fits(value, parameter) ||
+           (parameter.dataType == SmartPropDataType_t::FLOAT && value.GetType() == KV3BasicType::Int);
+}
+
+void CSmartPropParameterValues::Sync(std::span<const SmartPropParameterDesc_t> parameters,
                                      const CResourceName& smartProp) {
+    const bool isOther = IsOfOther(parameters, smartProp);
     std::span<const OwnerSign> signs = kOwnerSigns;
     if (!CanKnowByID(parameters, smartProp)) signs = signs.first(signs.size() - 1);
     CUtlVector<SmartPropParameterValue_t> old = std::move(m_Values);
@@ -200,7 +219,8 @@ bool CSmartPropParameterValues::Sync(std::span<const SmartPropParameterDesc_t> p
         for (const OwnerSign& sign : signs)
             for (const SmartPropParameterDesc_t& parameter : parameters)
                 for (size_t i = begin; i < end; ++i)
-                    if (!owners[i] && !hasValue(parameter) && HasSign(sign, old[int(i)], parameter))
+                    if (!owners[i] && !hasValue(parameter) && HasSign(sign, old[int(i)], parameter) &&
+                        (i < presentCount || FitsAgain(old[int(i)].m_Value, parameter)))
                         owners[i] = &parameter;
     };
     findOwners(0, presentCount);
@@ -208,20 +228,18 @@ bool CSmartPropParameterValues::Sync(std::span<const SmartPropParameterDesc_t> p
 
     m_Values = {};
     m_WaitingValues = {};
-    bool isBack = false;
     for (size_t i = 0; i < owners.size(); ++i) {
         auto& [id, name, value] = old[int(i)];
-        if (owners[i]) {
-            isBack |= i >= presentCount && !AreSameValues(value, owners[i]->defaultValue);
+        if (owners[i])
             m_Values.push_back({owners[i]->parameterID, owners[i]->name, std::move(value)});
-        } else if (!name.IsEmpty() &&
-                   std::ranges::none_of(parameters, [&](const auto& parameter) { return HasName(parameter, name); }))
+        else if (!isOther && !name.IsEmpty() && std::ranges::none_of(parameters, [&](const auto& parameter) {
+                     return HasName(parameter, name) && FitsAgain(value, parameter);
+                 }))
             m_WaitingValues.push_back({-1, name, std::move(value)});
     }
     for (const SmartPropParameterDesc_t& parameter : parameters)
         if (!hasValue(parameter)) m_Values.push_back({parameter.parameterID, parameter.name, parameter.defaultValue});
     m_SmartProp = smartProp;
-    return isBack;
 }
 
 // --- Documents ------------------------------------------------------------------------------------------
@@ -246,6 +264,11 @@ void CSmartPropInstanceData::Load(CKV3TransferLoadContext& context) {
         context.PushMemberName("parameters");
         LoadObjectValue(m_ParameterValues, *parameters, context);
         context.PopMemberPath();
+        auto& values = m_ParameterValues.m_Values;
+        const auto waiting = std::ranges::stable_partition(
+            values, [](const SmartPropParameterValue_t& value) { return value.m_nParameterID >= 0; });
+        m_ParameterValues.m_WaitingValues.assign(waiting.begin(), waiting.end());
+        values.erase(waiting.begin(), waiting.end());
     }
 }
 
@@ -254,5 +277,7 @@ void CSmartPropInstanceData::Save(CKV3TransferSaveContext& context) const {
     CUtlVector<SmartPropElementConfig_t> used;
     std::ranges::copy_if(m_ElementConfigs.GetAll(), std::back_inserter(used), &SmartPropElementConfig_t::m_bUsed);
     if (!used.IsEmpty()) SaveValue(TypeOf<decltype(used)>::type, &used, *table.AddMember("configuration"), context);
-    SaveObjectValue(m_ParameterValues, false, *table.AddMember("parameters"), context);
+    CSmartPropParameterValues all = m_ParameterValues;
+    all.m_Values.insert(all.m_Values.end(), all.m_WaitingValues.begin(), all.m_WaitingValues.end());
+    SaveObjectValue(all, false, *table.AddMember("parameters"), context);
 }

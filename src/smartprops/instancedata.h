@@ -104,11 +104,12 @@ class CSmartPropParameterValues {
     // parameter when that got another id, or another name and the value still fits; new parameters get their defaults.
     // Values of another smart prop only stay where the names are the same. Without `smartProp`, and in a loaded map,
     // which doesn't say whose they are, ids count when some of the names are still the same.
-    // True when a value that has waited is back, and isn't the default.
-    bool Sync(std::span<const SmartPropParameterDesc_t> parameters, const CResourceName& smartProp = {});
+    void Sync(std::span<const SmartPropParameterDesc_t> parameters, const CResourceName& smartProp = {});
+    // Whether they are known to be of another smart prop, and not of this one before it was moved.
+    bool IsOfOther(std::span<const SmartPropParameterDesc_t> parameters, const CResourceName& smartProp) const;
 
     CResourceName m_SmartProp; // whose values these are; empty: unknown
-    // Of parameters that are gone, for the case that they come back. They aren't saved.
+    // Of parameters that are gone. One of the same name and type that comes back, on whichever day, gets its value.
     CUtlVector<SmartPropParameterValue_t> m_WaitingValues;
 
 private:

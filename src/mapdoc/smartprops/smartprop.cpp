@@ -3,7 +3,6 @@
 #include "mapdoc/smartprops/smartprop.h"
 
 #include "mapdoc/helperfactory.h"
-#include "mapdoc/maptrees.h"
 #include "mapdoc/resources.h"
 #include "mapdoc/smartprops/parameter.h"
 #include "mapdoc/smartprops/smartproplocator.h"
@@ -61,42 +60,20 @@ static auto IsNamed(const CUtlString& name) {
 void CMapSmartProp::SyncSettings() {
     if (!m_pDefinition) return;
     const CSmartPropRoot& root = m_pDefinition->GetRoot();
+    const CUtlVector<SmartPropParameterDesc_t> parameters = root.CollectParameters();
+    const bool isOther = m_Settings.m_ParameterValues.IsOfOther(parameters, m_SmartPropFilename);
     CUtlVector<CMapNodeReference> old = std::move(m_ShapeReferences), shapes;
     old.insert(old.end(), m_WaitingShapes.begin(), m_WaitingShapes.end());
-    bool isBack = false; // something that was chosen and has waited
     for (const CUtlString& name : root.CollectPathInputs()) {
-        const auto waiting = std::ranges::find_if(m_WaitingShapes, IsNamed(name));
-        isBack |= waiting != m_WaitingShapes.end() && waiting->m_nTargetReferenceID;
         const auto shape = std::ranges::find_if(old, IsNamed(name));
         shapes.push_back(shape == old.end() ? CMapNodeReference() : *shape);
         shapes.back().m_Name = name;
         std::erase_if(old, IsNamed(name));
     }
     m_ShapeReferences = std::move(shapes);
-    m_WaitingShapes = std::move(old);
+    m_WaitingShapes = isOther ? CUtlVector<CMapNodeReference>() : std::move(old);
     OwnShapeReferences();
-    isBack |= m_Settings.m_ParameterValues.Sync(root.CollectParameters(), m_SmartPropFilename);
-    if (isBack && m_bSavedWithoutWaiting) MarkMapUnsaved();
-}
-
-bool CMapSmartProp::HasWaitingSettings() const {
-    return !m_WaitingShapes.empty() || !m_Settings.m_ParameterValues.m_WaitingValues.empty();
-}
-
-void CMapSmartProp::TakeWaitingSettings() {
-    const auto take = [](auto& list, auto& waiting) {
-        list.insert(list.end(), waiting.begin(), waiting.end());
-        waiting.clear();
-    };
-    take(m_ShapeReferences, m_WaitingShapes);
-    take(m_Settings.m_ParameterValues.m_Values, m_Settings.m_ParameterValues.m_WaitingValues);
-}
-
-// Nobody has edited the map, yet it has more than its file.
-void CMapSmartProp::MarkMapUnsaved() {
-    CMapRootElement* root = GetRootElement();
-    IMapFileReference* holder = root ? root->GetHolder() : nullptr;
-    if (holder && !g_pMapFileManager->IsOutdated(*holder)) root->MarkDocumentModified();
+    m_Settings.m_ParameterValues.Sync(parameters, m_SmartPropFilename);
 }
 
 void CMapSmartProp::OnDefinitionLoaded() {
@@ -303,13 +280,12 @@ static CUtlVector<SmartPropElementVertexData_t> KeepUsedVertexData(const CUtlVec
     return used;
 }
 
-// What waits is in no file, unless the definition can't be read: then nobody knows whether it is gone.
+// The file also has what waits, which may be back when the map is opened again.
 void CMapSmartProp::PreSaveToFile() {
-    const bool isWritten = HasWaitingSettings() && (IsTreeCopied() || !GetDefinition());
-    if (isWritten) TakeWaitingSettings();
-    if (!IsTreeCopied()) m_bSavedWithoutWaiting = HasWaitingSettings();
+    const CUtlVector<CMapNodeReference> present = m_ShapeReferences;
+    m_ShapeReferences.insert(m_ShapeReferences.end(), m_WaitingShapes.begin(), m_WaitingShapes.end());
     CMapTransform::PreSaveToFile();
-    if (isWritten && m_bDefinitionLoaded) SyncSettings(); // they wait again
+    m_ShapeReferences = present;
 }
 
 void CMapSmartProp::SaveKV3(CKV3TransferSaveContext& context) const {

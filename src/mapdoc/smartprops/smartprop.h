@@ -258,9 +258,6 @@ private:
     void OnDefinitionLoaded();
     void ApplyMapVariables();
     void SyncSettings();
-    bool HasWaitingSettings() const;
-    void TakeWaitingSettings();
-    void MarkMapUnsaved();
     void OwnShapeReferences() {
         for (CMapNodeReference& reference : m_ShapeReferences) reference.SetOwner(*this);
     }
@@ -279,7 +276,6 @@ private:
     AABB_t m_Bounds;           // of the main view, in the node's own space
     float m_flBoundsScale = 1; // of the node, at that time
     bool m_bDefinitionLoaded = false;
-    bool m_bSavedWithoutWaiting = false;
     bool m_bSettingsChanged = true; // since the last evaluation
     bool m_bUpdatingLocators = false;
     // Where the user has put handles since the last evaluation, relative to the node.

@@ -1,6 +1,7 @@
 #include "testprop.h"
 
-static std::string SaveAgain(const std::string& stored, void (*change)(CSmartPropInstanceData&) = nullptr) {
+static std::string SaveAgain(const std::string& stored,
+                             const std::function<void(CSmartPropInstanceData&)>& change = nullptr) {
     const KeyValues3 table = ParseKV3(stored);
     CSmartPropInstanceData data;
     CKV3TransferLoadContext load;
@@ -168,6 +169,64 @@ TEST(ParameterValues, OfAnotherSmartPropAreKnownByTheirNames) {
         values.Sync(parameters);
         EXPECT_TRUE(values.Find(1)->IsEqual(ParseKV3(c.width))) << c.what;
         EXPECT_TRUE(values.Find(2)->IsEqual(ParseKV3(c.height))) << c.what;
+    }
+}
+
+// Also when the map is saved and opened in the meantime.
+TEST(ParameterValues, WaitForAParameterOfTheirNameAndType) {
+    using enum SmartPropDataType_t;
+    struct Case {
+        const char *what, *value;
+        SmartPropDataType_t type;
+        const char* after;
+    };
+    const Case cases[] = {
+        {"as it was", "256.0", FLOAT, "256.0"},
+        {"from an older file", "256", FLOAT, "256"},
+        {"a switch by now", "256.0", BOOL, "null"},
+        {"a text by now", "256.0", STRING, "null"},
+    };
+    for (const Case& c : cases) {
+        SCOPED_TRACE(c.what);
+        SmartPropParameterDesc_t width, length;
+        width.parameterID = 1, width.name = "Width", width.dataType = FLOAT;
+        length.parameterID = 3, length.name = "Length", length.dataType = c.type;
+        const std::string whole =
+            std::string("{ parameters = { values = [{ parameterID = 1, parameterName = \"Width\", "
+                        "value = 7.0 }, { parameterID = 2, parameterName = \"length\", value = ") +
+            c.value + " }] } }";
+        const std::string part =
+            SaveAgain(whole, [&](CSmartPropInstanceData& data) { data.m_ParameterValues.Sync(std::span(&width, 1)); });
+        EXPECT_EQ(SaveAgain(part), part);
+        SaveAgain(part, [&](CSmartPropInstanceData& data) {
+            const SmartPropParameterDesc_t parameters[] = {width, length};
+            EXPECT_EQ(data.m_ParameterValues.Find(2), nullptr);
+            data.m_ParameterValues.Sync(parameters);
+            EXPECT_TRUE(data.m_ParameterValues.Find(3)->IsEqual(ParseKV3(c.after)));
+        });
+    }
+}
+
+TEST(ParameterValues, WaitForTheSmartPropThatTheyWereChosenFor) {
+    SmartPropParameterDesc_t parameters[2];
+    for (int i = 0; i < 2; ++i) {
+        parameters[i].parameterID = i + 1;
+        parameters[i].name = i == 0 ? "Width" : "Length";
+        parameters[i].dataType = SmartPropDataType_t::FLOAT;
+        parameters[i].defaultValue = ParseKV3("1.5");
+    }
+    CResourceName post, now;
+    ASSERT_TRUE(post.Set("post.ksmart") && now.Set("new/post.ksmart"));
+    for (const bool isMoved : {true, false}) { // else another one takes its place
+        CSmartPropParameterValues values;
+        values.Sync(parameters, post);
+        EXPECT_TRUE(values.Set(2, ParseKV3("7.0")));
+        values.Sync(std::span(parameters, 1), post);
+        SmartPropParameterDesc_t other = parameters[0];
+        if (!isMoved) other.name = "Height";
+        values.Sync(std::span(&other, 1), now);
+        values.Sync(parameters, now);
+        EXPECT_TRUE(values.Find(2)->IsEqual(ParseKV3(isMoved ? "7.0" : "1.5"))) << isMoved;
     }
 }
 

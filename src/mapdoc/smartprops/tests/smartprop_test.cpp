@@ -443,10 +443,15 @@ TEST_F(SmartPropTest, WhatIsTakenOutOfItsFileComesBackWithIt) {
     EXPECT_FALSE(m_Map.HasUnsavedChanges());
 
     write(part);
-    EXPECT_THAT(SaveText(m_Map), testing::Not(HasSubstr("none")));
+    SaveText(m_Map, "maps/part.kmap");
     write(whole);
     expectAll(*prop, "after the map was saved without it");
-    EXPECT_TRUE(m_Map.HasUnsavedChanges());
+    EXPECT_FALSE(m_Map.HasUnsavedChanges());
+    {
+        CMapDoc loaded;
+        ASSERT_TRUE(loaded.LoadMapFile("maps/part.kmap"));
+        expectAll(*loaded.GetWorld()->GetAllChildrenOfType<CMapSmartProp>()[0], "on another day");
+    }
 
     write(part);
     write("broken");
