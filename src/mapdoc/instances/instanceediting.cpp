@@ -181,8 +181,11 @@ void CMapInstance::LeadReferencesTo(const CloneMap& copies) const {
     const CMapNode* target = GetTarget();
     CMapWorld* world = GetParentWorld();
     if (target->IsWorld() || target->GetInstanceReferenceCount(MAPINSTANCE_REGULAR) > 1) return;
-    for (CMapNode* node : world->GetAllChildren(MAPWALK_SKIP_WORLDS))
-        if (node != this) node->RemapReferences(copies, false);
+    std::vector<DmElementHandle_t> nodes; // previews go with the proxies that choose anew
+    for (const CMapNode* node : world->GetAllChildren(MAPWALK_SKIP_WORLDS)) nodes.push_back(node->GetHandle());
+    for (const DmElementHandle_t handle : nodes)
+        if (auto* node = g_pDataModel->GetElement<CMapNode>(handle); node && node != this)
+            node->RemapReferences(copies, false);
     if (const CMapRootElement* root = world->GetRootElement(); root && root->m_Variables)
         root->m_Variables->RemapReferences(copies);
 }

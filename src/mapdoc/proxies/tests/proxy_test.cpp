@@ -139,6 +139,32 @@ TEST_F(ProxyTest, CopiesOfAGroupAndItsProxyBelongTogether) {
     EXPECT_EQ(copy->GetPreview()->GetTarget()->GetParent(), copies[0]);
 }
 
+// When it chooses anew, its preview goes with those of the proxies in what it shows.
+TEST_F(ProxyTest, AProxyFollowsItsGroupOutOfAnInstance) {
+    Make<CMapNode>("leaf", Make<CMapGroup>("inner"));
+    Make<CMapGroupProxy>("nested", a)
+        ->SetTargetGroup(ElementCast<CMapGroup>(m_Map.GetWorld()->FindNodeByName("inner")));
+    group->RemoveChild(b);
+    proxy->SetTargetGroup(group);
+    auto* instance = Make<CMapInstance>("instance");
+    instance->SetTarget(group);
+    g_pDataModel->PopUndo();
+    const auto expectShown = [&](const CMapNode* shown) {
+        EXPECT_EQ(proxy->GetTargetGroup(), shown);
+        ASSERT_TRUE(proxy->GetPreview() && proxy->GetPreview()->GetTarget());
+        EXPECT_EQ(proxy->GetPreview()->GetTarget()->GetParent(), shown);
+        // Instances don't show proxies, so the copy has none.
+        EXPECT_EQ(proxy->GetPreview()->GetAllChildrenOfType<CMapProxyInstance>().Count(), shown == group);
+    };
+    const CMapNode* copy = instance->CollapseToGroup();
+    expectShown(copy);
+    g_pDataModel->Undo();
+    expectShown(group);
+    g_pDataModel->Redo();
+    expectShown(copy);
+    g_pDataModel->PushUndo("Test");
+}
+
 TEST_F(ProxyTest, WhatAProxyShowsStaysInItsMap) {
     proxy->SetTargetGroup(group);
     m_Map.GetSelection().Select(std::array{MapItem_t(*proxy)}, SELECT_REPLACE);
