@@ -2,6 +2,14 @@
 
 #include "mapdoc/instances/instance.h"
 #include "mapdoc/mapbuild/bakedlighting.h"
+#include "morv0/logging.h"
+
+// Once a map is prepared, only those are left that show nothing which is built.
+static bool ShowsOnlyHidden(const CMapNode& node) {
+    const auto* instance = node.IsInstance() ? static_cast<const CMapInstance*>(&node) : nullptr;
+    const CMapNode* shown = instance ? instance->GetTarget() : nullptr;
+    return shown && !shown->IsWorld() && !shown->IsVisible() && node.m_Children.Count() == 0;
+}
 
 class CMapNodeDataProvider final : public ITolmerMapNode {
 public:
@@ -11,7 +19,8 @@ public:
     ITolmerMapNode* GetChild(int index) override {
         CMapNode* child =
             index < m_Node.m_Children.Count() ? m_Node.m_Children.GetElement(index) : FindForeignContent();
-        return child && child->IsVisible() && !child->IsInstanceTarget() ? m_Providers.Get(child) : nullptr;
+        const bool isBuilt = child && child->IsVisible() && !child->IsInstanceTarget() && !ShowsOnlyHidden(*child);
+        return isBuilt ? m_Providers.Get(child) : nullptr;
     }
     int GetNodeID() const override { return m_Node.m_nNodeID; }
     CUtlVector<int> GetNodeIDPath() const override { return m_Node.GetNodeIDPath(); }

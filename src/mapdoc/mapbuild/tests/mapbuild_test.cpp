@@ -278,6 +278,11 @@ TEST_F(MapBuildTest, WhatIsHiddenWithItsSurroundingsIsNotShownByInstances) {
                 return lamp->IsVisible() && !lamp->IsInsideInstanceTarget();
             };
             EXPECT_EQ(std::ranges::count_if(lamps, isBuilt), isHidden ? 0 : 2) << path;
+            CMapNodeProviders providers;
+            ITolmerMapNode* world = providers.Get(built.GetWorld());
+            int nodes = 0;
+            for (int i = 0; i < world->GetChildCount(); ++i) nodes += world->GetChild(i) != nullptr;
+            EXPECT_EQ(nodes > 0, !isHidden || TextView(path) == "maps/town.kmap") << path;
         }
     }
 }
