@@ -1,6 +1,6 @@
 #include "mapdoc/mapbuild/mapnodeprovider.h"
 
-#include "mapdoc/instances/instance.h"
+#include "mapdoc/instances/prefab.h"
 #include "mapdoc/mapbuild/bakedlighting.h"
 #include "morv0/logging.h"
 
@@ -124,8 +124,19 @@ template <class Node> static std::vector<DmElementHandle_t> FindNew(const CMapDo
     return found;
 }
 
+// The groups that prefabs have become, with their maps.
+using MapsOfGroups = std::unordered_map<DmElementHandle_t, std::string>;
+
+// A room that shows a house, which shows the room, would go on for ever: between groups, nobody else sees the circle.
+static bool IsInGroupOfMap(const CMapNode& node, const std::string& path, const MapsOfGroups& maps) {
+    for (const CMapNode* level = &node; level; level = level->GetParent())
+        if (const auto map = maps.find(level->GetHandle()); map != maps.end() && !K_stricmp_fast(map->second, path))
+            return true;
+    return false;
+}
+
 // From the outside in: copies may hold further instances. Those that can't be copied stay.
-static void CollapseInstances(CMapDoc& document, HandleSet& known) {
+static void CollapseInstances(CMapDoc& document, HandleSet& known, MapsOfGroups& maps) {
     for (bool isNew = true; isNew;) {
         isNew = false;
         for (const DmElementHandle_t handle : FindNew<CMapInstance>(document, known)) {
@@ -138,7 +149,16 @@ static void CollapseInstances(CMapDoc& document, HandleSet& known) {
                 known.erase(handle);
                 continue;
             }
-            isNew |= instance->CollapseToGroup() != nullptr;
+            const auto* prefab = ElementCast<CMapPrefab>(instance);
+            const std::string map = prefab ? GetContentPathOfMap(prefab->GetTargetMapPath()) : "";
+            if (prefab && IsInGroupOfMap(*prefab, map, maps)) {
+                Warning("%s can't be shown inside of itself.\n", map.c_str());
+                document.DeleteNode(instance, false);
+                continue;
+            }
+            const CMapNode* group = instance->CollapseToGroup();
+            if (group && !map.empty()) maps.emplace(group->GetHandle(), map);
+            isNew |= group != nullptr;
         }
     }
 }
@@ -149,8 +169,9 @@ bool PrepareMapForCompile(CMapDoc& document) {
     BringUpToDate(document);
     const CDisableUndo disableUndo; // the user's steps belong to the map that is edited
     HandleSet instances, prepared;
+    MapsOfGroups maps;
     while (true) { // what is prepared may place prefabs, and must not be copied: its parts would be there twice
-        CollapseInstances(document, instances);
+        CollapseInstances(document, instances, maps);
         BringUpToDate(document);
         const std::vector<DmElementHandle_t> nodes = FindNew<CMapNode>(document, prepared);
         if (nodes.empty()) return true;

@@ -287,6 +287,21 @@ TEST_F(MapBuildTest, WhatIsHiddenWithItsSurroundingsIsNotShownByInstances) {
     }
 }
 
+TEST_F(MapBuildTest, MapsThatShowEachOtherAreBuiltOnce) {
+    const auto write = [this](const char* map, std::initializer_list<const char*> shown) {
+        ASSERT_TRUE(m_Map.NewMap(map));
+        Make("light_lamp", {});
+        for (const char* path : shown) m_Map.CreateNode<CMapPrefab>("")->SetTargetMapPath(path);
+        ASSERT_TRUE(m_Map.SaveMapFile());
+    };
+    write("maps/room.kmap", {"maps/house.kmap"});
+    write("maps/house.kmap", {"maps/room.kmap"});
+    write("maps/town.kmap", {"maps/room.kmap", "maps/room.kmap"}); // side by side, which is no circle
+    CMapDoc built(MAPDOC_NOT_INTERACTIVE);
+    ASSERT_TRUE(built.LoadMapFile("maps/town.kmap") && PrepareMapForCompile(built));
+    EXPECT_EQ(built.GetWorld()->GetAllChildrenOfType<CMapEntity>().Count(), 5) << "with two rooms, and a house in each";
+}
+
 // Else an editor in the same program would save groups of copies in the place of prefabs.
 TEST_F(MapBuildTest, NobodyElseGetsAPreparedMap) {
     Make("light_lamp", {});
