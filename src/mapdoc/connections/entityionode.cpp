@@ -292,15 +292,24 @@ struct DirectConnection {
 
 class CRelayTracer {
 public:
-    explicit CRelayTracer(const CMapWorld& world) : m_World(world) {
-        for (CMapEntityIONode* node : world.GetAllChildrenOfType<CMapEntityIONode>())
+    explicit CRelayTracer(CMapWorld& world) : m_World(world) {
+        CUtlVector<CMapEntityIONode*> nodes = world.GetAllChildrenOfType<CMapEntityIONode>();
+        nodes.push_back(&world);
+        for (const CMapEntityIONode* node : nodes)
             if (const CDmePlugList* plugs = node->m_RelayPlugData; // those of prefabs lead into other maps
                 plugs && plugs->m_Names.Count() > 0 && *node->GetTargetName())
                 m_Relays.push_back(node);
     }
 
-    // Collects what the connection does behind all relays. False when it enters none.
-    bool Trace(const MapEntityConnection_t& in, bool keepsName, std::vector<DirectConnection>& direct) {
+    // Collects all that the connection does in the end. False, and nothing, when it enters no relay.
+    bool Trace(const MapEntityConnection_t& connection, std::vector<DirectConnection>& direct) {
+        if (!EnterRelays(connection, false, direct)) return false;
+        FireOthers(connection, true, false, direct); // its target may be a pattern
+        return true;
+    }
+
+private:
+    bool EnterRelays(const MapEntityConnection_t& in, bool keepsName, std::vector<DirectConnection>& direct) {
         bool entersRelay = false;
         for (const CMapEntityIONode* relay : m_Relays) {
             const std::pair step(relay, relay->m_RelayPlugData->Find(in.inputName.c_str()));
@@ -308,27 +317,28 @@ public:
             entersRelay = true;
             if (std::ranges::count(m_Path, step)) continue; // relays that feed each other in a circle
             m_Path.push_back(step);
-            for (const CDmeConnectionData* out : relay->GetConnections())
-                if (!K_stricmp_fast(out->m_OutputName.Get().String(), in.inputName))
-                    Follow(in, out->Get(), keepsName || *relay->GetTargetName() == '@', direct);
+            const bool keeps = keepsName || *relay->GetTargetName() == '@';
+            for (const CDmeConnectionData* out : relay->GetConnections()) {
+                if (K_stricmp_fast(out->m_OutputName.Get().String(), in.inputName) != 0) continue;
+                const MapEntityConnection_t joined = JoinConnections(in, out->Get());
+                FireOthers(joined, EnterRelays(joined, keeps, direct), keeps, direct);
+            }
             m_Path.pop_back();
         }
         return entersRelay;
     }
 
-private:
-    void Follow(const MapEntityConnection_t& in, const MapEntityConnection_t& out, bool keepsName,
-                std::vector<DirectConnection>& direct) {
-        MapEntityConnection_t merged = JoinConnections(in, out);
-        const bool entersRelay = Trace(merged, keepsName, direct);
+    void FireOthers(MapEntityConnection_t connection, bool entersRelay, bool keepsName,
+                    std::vector<DirectConnection>& direct) {
         const CUtlVector<CMapGameDataNode*> targets =
-            m_World.FindEntitiesByName(out.targetName.c_str(), CMapWorld::FIND_IN_PREFABS);
+            m_World.FindEntitiesByName(connection.targetName.c_str(), CMapWorld::FIND_IN_PREFABS);
         // "!activator", a class, or what the game only makes while it runs.
-        if (targets.empty() && !entersRelay && !out.targetName.IsEmpty()) direct.push_back({merged, keepsName});
+        if (targets.empty() && !entersRelay && !connection.targetName.IsEmpty())
+            direct.push_back({connection, keepsName});
         for (const CMapGameDataNode* target : targets)
-            if (!target->HasRelayPlug(out.inputName.c_str())) {
-                merged.targetName = target->GetTargetName();
-                direct.push_back({merged, keepsName});
+            if (target->GetInputType(connection.inputName.c_str()) != FGD_IO_NONE) { // which only a plug has
+                connection.targetName = target->GetTargetName();
+                direct.push_back({connection, keepsName});
             }
     }
 
@@ -340,7 +350,7 @@ private:
 } // namespace
 
 void CollapseRelayConnections(CMapNode& root) {
-    const CMapWorld* world = root.GetOwningWorld();
+    CMapWorld* world = root.GetOwningWorld();
     if (!world) return;
     CUtlVector<CMapEntityIONode*> nodes = root.GetAllChildrenOfType<CMapEntityIONode>();
     if (auto* self = ElementCast<CMapEntityIONode>(&root)) nodes.push_back(self);
@@ -353,12 +363,12 @@ void CollapseRelayConnections(CMapNode& root) {
     CRelayTracer tracer(*world);
     for (CMapEntityIONode* node : nodes)
         for (CDmeConnectionData* connection : node->GetConnections())
-            if (Replacement found{node, connection, {}}; tracer.Trace(connection->Get(), false, found.direct))
+            if (Replacement found{node, connection, {}}; tracer.Trace(connection->Get(), found.direct))
                 replacements.push_back(std::move(found));
     for (const Replacement& replacement : replacements) {
+        replacement.node->RemoveConnection(replacement.connection); // one of the others may be the same
         for (const auto& [connection, keepsTargetName] : replacement.direct)
             if (!replacement.node->FindConnection(connection))
                 replacement.node->AddConnection(connection)->m_bKeepsTargetName = keepsTargetName;
-        replacement.node->RemoveConnection(replacement.connection);
     }
 }

@@ -174,10 +174,12 @@ bool PrepareMapForCompile(CMapDoc& document) {
         CollapseInstances(document, instances, maps);
         BringUpToDate(document);
         const std::vector<DmElementHandle_t> nodes = FindNew<CMapNode>(document, prepared);
-        if (nodes.empty()) return true;
+        if (nodes.empty()) break;
         for (const DmElementHandle_t handle : nodes)
             if (auto* node = g_pDataModel->GetElement<CMapNode>(handle)) node->PrepareForCompile();
     }
+    CollapseRelayConnections(*document.GetWorld()); // the game knows no relay plugs
+    return true;
 }
 
 CMapNodeProviders::CMapNodeProviders() = default;

@@ -302,6 +302,38 @@ TEST_F(MapBuildTest, MapsThatShowEachOtherAreBuiltOnce) {
     EXPECT_EQ(built.GetWorld()->GetAllChildrenOfType<CMapEntity>().Count(), 5) << "with two rooms, and a house in each";
 }
 
+TEST_F(MapBuildTest, WhatGoesThroughRelayPlugsArrives) {
+    CMapEntity* relay = Make("light_lamp", {{"targetname", "relay"}});
+    relay->AddRelayPlug("go");
+    relay->AddRelayPlug("TurnOn"); // which lamps have themselves
+    for (const char* plug : {"go", "TurnOn"})
+        relay->AddConnection({.outputName = plug, .targetName = "lamp*", .inputName = "TurnOn", .delay = 1});
+    for (const char* name : {"lamp1", "lamp2"}) Make("light_lamp", {{"targetname", name}});
+    CMapEntity* button = Make("light_lamp", {{"targetname", "button"}});
+    for (const char* input : {"go", "TurnOn"})
+        button->AddConnection({.outputName = "OnTurnedOn", .targetName = "relay", .inputName = input, .delay = 2});
+    SaveText(m_Map, "maps/room.kmap");
+    ASSERT_TRUE(m_Map.NewMap("maps/town.kmap"));
+    m_Map.CreateNode<CMapPrefab>("")->SetTargetMapPath("maps/room.kmap");
+    ASSERT_TRUE(m_Map.SaveMapFile());
+    for (const char* path : {"maps/room.kmap", "maps/town.kmap"}) {
+        CMapDoc built(MAPDOC_NOT_INTERACTIVE);
+        ASSERT_TRUE(built.LoadMapFile(path) && PrepareMapForCompile(built));
+        std::vector<std::string> fired;
+        for (const auto* entity : built.GetWorld()->GetAllChildrenOfType<CMapEntity>())
+            if (TextView(entity->GetTargetName()).ends_with("button"))
+                for (const CDmeConnectionData* connection : entity->GetConnections()) {
+                    const MapEntityConnection_t c = connection->Get();
+                    const auto targets = built.GetWorld()->FindEntitiesByName(c.targetName.c_str());
+                    ASSERT_EQ(targets.Count(), 1) << c.targetName;
+                    const std::string name = targets[0]->GetTargetName();
+                    fired.push_back(name.substr(name.find('_') + 1) + "." + c.inputName +
+                                    CUtlString::CreateFormatted(" %g", double(c.delay)).Get());
+                }
+        EXPECT_THAT(fired, testing::UnorderedElementsAre("lamp1.TurnOn 3", "lamp2.TurnOn 3", "relay.TurnOn 2")) << path;
+    }
+}
+
 // Else an editor in the same program would save groups of copies in the place of prefabs.
 TEST_F(MapBuildTest, NobodyElseGetsAPreparedMap) {
     Make("light_lamp", {});
