@@ -110,6 +110,8 @@ CNavEditMesh::Edge CNavEditMesh::GetConnectionPortal(NavEditConnectionHandle_t c
 
 namespace {
 
+constexpr float kTouching = 0.01f; // so far, areas that touch may lie inside one another once they were turned
+
 // The sides with which two areas face each other, and how far these lie apart.
 struct Facing {
     int side = -1, otherSide = -1;
@@ -143,7 +145,7 @@ void CNavEditMesh::ConnectAreaToGeometricNeighbors(NavEditAreaHandle_t area, flo
     for (const NavEditAreaHandle_t other : GetAreasInBox(mins - margin, maxs + margin)) {
         if (other == area) continue;
         const Facing facing = FindFacingSides(GetAreaCorners(area), GetAreaCorners(other));
-        if (facing.side < 0 || facing.gap < 0 || facing.gap > tolerance) continue;
+        if (facing.side < 0 || facing.gap < -kTouching || facing.gap > tolerance) continue;
 
         // The two sides have to be about as high at both ends of what they share.
         const Edge here = ComputePortal(area, facing.side, other, facing.otherSide);
