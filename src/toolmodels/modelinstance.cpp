@@ -89,7 +89,7 @@ uint32_t CBaseToolsModelInstance::SetRenderColor(Color color) {
     return SetModelState(state);
 }
 
-void CBaseToolsModelInstance::UpdateAppliedState() {
+void CBaseToolsModelInstance::UpdateAppliedState() const {
     if (!m_bStateDirty) return;
     CModelState state = m_RequestedState;
     if (m_pPreviews) m_pPreviews->ApplyTo(state);
@@ -97,13 +97,13 @@ void CBaseToolsModelInstance::UpdateAppliedState() {
     m_bStateDirty = false;
 }
 
-CModelState CBaseToolsModelInstance::GetAppliedModelState() {
+CModelState CBaseToolsModelInstance::GetAppliedModelState() const {
     std::scoped_lock lock(m_StateMutex);
     UpdateAppliedState();
     return m_AppliedState;
 }
 
-uint64_t CBaseToolsModelInstance::GetMeshGroupMask() {
+uint64_t CBaseToolsModelInstance::GetMeshGroupMask() const {
     std::scoped_lock lock(m_StateMutex);
     if (m_ForcedMeshGroups) return *m_ForcedMeshGroups;
     UpdateAppliedState();

@@ -92,14 +92,14 @@ public:
     uint32_t SetMaterialGroup(const char* name);
     uint32_t SetRenderColor(Color color);
     const CModelState& GetModelState() const { return m_RequestedState; }
-    CModelState GetAppliedModelState(); // with what the model's configurations do to it
-    void SetForcedLOD(int lod);         // -1: as the distance has it
+    CModelState GetAppliedModelState() const; // with what the model's configurations do to it
+    void SetForcedLOD(int lod);               // -1: as the distance has it
     // In place of what the model would have by itself, until nothing is set. Weights of morphs: missing ones are 0.
     void SetForcedFlexWeights(std::optional<std::vector<float>> weights);
     void SetForcedMeshGroups(std::optional<uint64_t> groups); // a mask, whatever the body groups choose
     const std::optional<uint64_t>& GetForcedMeshGroups() const { return m_ForcedMeshGroups; }
     void SetForcedLayer(CUtlStringToken layer); // toolrender/layers.h; {}: none
-    uint64_t GetMeshGroupMask();
+    uint64_t GetMeshGroupMask() const;
     const std::shared_ptr<CRenderAttributes>& GetRenderAttributes() const { return m_pAttributes; }
     // What the model's configuration `name` attaches and changes, with these choices of the user. "@spawn" is always
     // shown, and has those of the model state.
@@ -194,7 +194,7 @@ private:
     void ModelChanged();
     void Reload();
     void StateChanged(bool isOtherConfig);
-    void UpdateAppliedState();
+    void UpdateAppliedState() const;
     void UpdateGeometry();
     void UpdateBounds();
 
@@ -231,9 +231,10 @@ private:
     CUtlStringToken m_ForcedLayer;
     std::shared_ptr<CRenderAttributes> m_pAttributes = std::make_shared<CRenderAttributes>();
 
-    std::recursive_mutex m_StateMutex;
-    CModelState m_RequestedState, m_AppliedState;
-    bool m_bStateDirty = true;
+    CModelState m_RequestedState;
+    mutable std::recursive_mutex m_StateMutex;
+    mutable CModelState m_AppliedState; // follows from that when somebody asks
+    mutable bool m_bStateDirty = true;
 
     std::recursive_mutex m_PoseMutex;
     std::unique_ptr<IAnimationHelper> m_pAnimation;

@@ -26,8 +26,7 @@ std::vector<MapModelDrawCall_t> CTolmerModelInstance::GetDrawCalls() const {
     std::vector<MapModelDrawCall_t> calls;
     const CModel* model = GetModelData();
     if (!model || !g_pMeshSystem) return calls;
-    const uint64_t groups =
-        GetForcedMeshGroups().value_or(ComputeMeshGroupMask(model, GetModelState().GetBodyGroupChoices()));
+    const uint64_t groups = GetMeshGroupMask();
     for (int mesh = 0; mesh < model->m_Meshes.Count(); ++mesh) {
         int drawCall = 0;
         for (const MeshGeometry_t& part : g_pMeshSystem->GetGeometry(GetModel(), mesh))
@@ -60,7 +59,7 @@ std::vector<CUtlString> CTolmerModelInstance::GetMaterialGroupNames() const {
 CMaterialHandle CTolmerModelInstance::GetMaterialOfGroup(const CMaterialHandle& material) const {
     const CModel* model = GetModelData();
     if (!model) return material;
-    const int group = model->FindMaterialGroupIndex(CUtlStringToken(GetModelState().GetMaterialGroup()));
+    const int group = model->FindMaterialGroupIndex(CUtlStringToken(GetAppliedModelState().GetMaterialGroup()));
     const CMaterialHandle replaced = model->GetMaterialGroupMaterial(group, material);
     return replaced ? replaced : material;
 }

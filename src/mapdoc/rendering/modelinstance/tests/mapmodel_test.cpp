@@ -58,13 +58,17 @@ bool Uses(CMapNode& node, TextView resource, bool withGenerated) {
     return std::ranges::any_of(used.GetResources(), [&](const auto& use) { return use.name.Get() == resource; });
 }
 
+struct AllModelNodes : ModelDocTest {
+    using ModelDocTest::SetUpTestSuite;
+};
+
 struct MapModelTest : MapDocTest {
+    static void SetUpTestSuite() { AllModelNodes::SetUpTestSuite(); }
     MapModelTest() {
         static const bool isFirst = (g_pDataModel->AddElementClasses(g_MovieObjectClasses), true);
         (void)isFirst;
         const SchemaLibrary library[] = {{"modelloadlib", &g_ModelLoadClasses}};
         RegisterAllSchemaData(*g_pSchemaSystem, library);
-        if (!IsModelDocLibInitialized()) InitModelDocLib();
         m_Workspace.Write("content/village/materials/snow.kmat", "{}");
         m_Workspace.Write("content/village/models/triangle.smd", kTriangle);
         m_Workspace.Write("content/village/models/sign.kmdl",
@@ -133,6 +137,27 @@ TEST_F(MapModelTest, LooksAsTheKeysOfItsEntitySay) {
     set("fademaxdist", "100");
     set("fademindist", "-30");
     EXPECT_EQ(Draw().fadeStart, 70 * 70);
+}
+
+// Decals, rays and lists of materials ask for these.
+TEST_F(MapModelTest, ItsPartsAreThoseThatItsSpawnConfigurationShows) {
+    m_Workspace.Write("content/village/models/guard.kmdl", ModelWith(R"(
+        { _class = "RenderMeshFile" name = "hat" filename = "models/triangle.smd" },
+        { _class = "BodyGroup" name = "head" children = [
+            { _class = "BodyGroupChoice" meshes = [ "hat" ] }, { _class = "BodyGroupChoice" } ] },
+        { _class = "MaterialGroupList" children = [ { _class = "MaterialGroup" name = "winter" remaps = [
+            { from = "materials/wood.kmat" to = "materials/snow.kmat" } ] } ] },
+        { _class = "SpawnConfig" children = [
+            { _class = "ConfigSetBodygroup" group_name = "head" choice = 1 },
+            { _class = "ConfigSetMaterialGroup" material_group = "winter" } ] })"));
+    lamp->SetKeyValue("model", "models/guard.kmdl");
+    const IMapModelInstance* guard = lamp->FindHelper<CModelHelper>()->GetInstance();
+    ASSERT_TRUE(guard);
+    std::vector<bool> shown;
+    for (const MapModelDrawCall_t& call : guard->GetDrawCalls()) shown.push_back(call.isShown);
+    EXPECT_EQ(shown, (std::vector<bool>{true, false}));
+    EXPECT_TRUE(Uses(*lamp, "materials/snow.kmat", true));
+    EXPECT_FALSE(Uses(*lamp, "materials/wood.kmat", true));
 }
 
 TEST_F(MapModelTest, MayHaveTheAnimationsOfAnotherModel) {
