@@ -37,6 +37,8 @@ void CCordonMgr::SetOn(bool on) {
 // Groups are as visible as what they hold, and others are seen with what is inside.
 bool CCordonMgr::IsNodeShown(const CMapNode& node) const {
     if (!IsOn() || node.IsWorld() || node.IsGroup()) return true;
+    const CMapWorld* world = node.GetParentWorld();
+    if (world && world->HasTileObjects()) return true; // tiles are as visible as the node that shows them
     if (!m_Cordons) m_Cordons = GetActiveCordons(m_Document);
     return IsInsideCordons(const_cast<CMapNode&>(node), *m_Cordons) ||
            std::ranges::any_of(node.GetChildNodes(), [this](const CMapNode* child) { return IsNodeShown(*child); });

@@ -512,8 +512,12 @@ TEST_F(DocumentSelectionTest, CordonsHideWhatIsOutside) {
         return std::pair(m_Alone->IsVisible(), m_Inner->IsVisible());
     };
     EXPECT_EQ(isVisible(), std::pair(true, true));
-    cordoning.SetOn(true);
-    EXPECT_EQ(isVisible(), std::pair(false, true));
+    for (const bool isTile : {true, false}) { // which is seen with what shows it
+        m_Map.GetWorld()->SetHasTileObjects(isTile);
+        cordoning.SetOn(false);
+        cordoning.SetOn(true);
+        EXPECT_EQ(isVisible(), std::pair(isTile, true));
+    }
     m_Alone->SetOrigin({});
     EXPECT_EQ(isVisible(), std::pair(true, true)) << "it has come in";
     m_Alone->SetOrigin({2000, 0, 0});
