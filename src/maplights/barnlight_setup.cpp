@@ -234,19 +234,14 @@ int BarnLightDescsFromEntityLight(BarnLightDesc_t* out, matrix3x4_t* localToWorl
         break;
     }
     case EntityLightType_t::Spot: {
+        const float inner = std::min(light.m_flInnerConeAngle, kWidestSpotView),
+                    outer = std::min(light.m_flOuterConeAngle, kWidestSpotView);
         CLightView view;
-        view.SetupPerspective({},
-                              zNear,
-                              reach,
-                              2 * light.m_flOuterConeAngle,
-                              1,
-                              direction,
-                              CrossProduct(light.m_vUp, direction),
-                              light.m_vUp);
-        const float inner =
-            K_tanf(light.m_flInnerConeAngle * kDegreesToRadians) / K_tanf(light.m_flOuterConeAngle * kDegreesToRadians);
+        view.SetupPerspective(
+            {}, zNear, reach, 2 * outer, 1, direction, CrossProduct(light.m_vUp, direction), light.m_vUp);
+        const float innerRadius = K_tanf(inner * kDegreesToRadians) / K_tanf(outer * kDegreesToRadians);
         first.m_flShape = 1;
-        first.m_vInnerRadius = {inner, inner};
+        first.m_vInnerRadius = {innerRadius, innerRadius};
         first.m_qOrientation = AxesToQuaternion(view.m_vForward, view.m_vLeft, view.m_vUp);
         SetView(first, view);
         break;

@@ -139,7 +139,9 @@ int EntityLightViews(const EntityLightDesc_t& light, float farDistance, CLightVi
         view.SetupPerspective(light.m_vPosition, light.m_flNearDistance, farDistance, fov, 1, forward, left, up);
     };
     switch (light.m_nType) {
-    case EntityLightType_t::Spot: perspective(views[0], light.m_vDirection, 2 * light.m_flOuterConeAngle); return 1;
+    case EntityLightType_t::Spot:
+        perspective(views[0], light.m_vDirection, 2 * std::min(light.m_flOuterConeAngle, kWidestSpotView));
+        return 1;
     case EntityLightType_t::Orthographic: {
         CLightView& view = views[0] = {};
         view.m_vOrigin = light.m_vPosition;

@@ -49,6 +49,9 @@ void SetEntityLightAngularDiameter(EntityLightDesc_t& light, float degrees);
 void FinalizeEntityLight(EntityLightDesc_t& light, float intensityThreshold);
 float EntityLightRangeForThreshold(const EntityLightDesc_t& light, float threshold);
 
+// One camera sees less than half of all directions, so that much of a wider spot light is used: degrees from the
+// middle.
+inline constexpr float kWidestSpotView = 89;
 // The cameras that see what the light lights, up to six; far = 0 takes the light's own reach. Returns their number.
 int EntityLightViews(const EntityLightDesc_t& light, float farDistance, CLightView views[6]);
 

@@ -221,12 +221,15 @@ TEST(BarnLight, FromEntityLights) {
         bool cubeFaces;
         int count;
         Vector lit; // relative to the light
+        float cone = 45;
     };
     const Case cases[] = {
         {EntityLightType_t::Point, false, 1, {-10, 20, 30}},
         {EntityLightType_t::Point, true, 6, {10, 20, -30}},
         {EntityLightType_t::Directional, false, 1, {500, 600, 700}},
         {EntityLightType_t::Spot, false, 1, {0, 30, 5}},
+        {EntityLightType_t::Spot, false, 1, {0, 30, 100}, 90},
+        {EntityLightType_t::Spot, false, 1, {0, 30, 100}, 120},
         {EntityLightType_t::Orthographic, false, 1, {200, 30, -200}},
         {EntityLightType_t::None, false, 0, {}},
         {EntityLightType_t(5), false, 0, {}},
@@ -236,6 +239,7 @@ TEST(BarnLight, FromEntityLights) {
         light.m_vPosition = {1000, 0, 0};
         light.m_vDirection = {0, 1, 0};
         light.m_flSourceSize = 2;
+        light.m_flOuterConeAngle = c.cone;
         BarnLightDesc_t out[6];
         matrix3x4_t places[6];
         EXPECT_EQ(BarnLightDescsFromEntityLight(nullptr, nullptr, light, c.cubeFaces, 0), c.count);
