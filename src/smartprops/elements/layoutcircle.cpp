@@ -39,7 +39,8 @@ public:
     const ClassInfo& GetClassInfo() const override;
 
 protected:
-    std::vector<Vector> GeneratePositions(CSmartPropEvaluationContext& context, int count) const override;
+    std::vector<Vector> GeneratePositions(CSmartPropEvaluationContext& context, const Quaternion& plane,
+                                          int count) const override;
 };
 
 // For editors all members are its own, and it is a group like the element that it shares them with.
@@ -56,9 +57,8 @@ CLASS(CSmartPropElement_Layout2DCircle_experimental, CSmartPropElement_Group, .l
 
 std::vector<Vector>
 CSmartPropElement_Layout2DCircle_experimental::GeneratePositions(CSmartPropEvaluationContext& context,
-                                                                 int count) const {
+                                                                 const Quaternion& plane, int count) const {
     CSmartPropRandomStream& stream = context.m_RandomStream;
-    const Quaternion plane = ReadPlane(context);
     const float inner = m_flPositionRadiusInner.GetFloat(context), outer = m_flPositionRadiusOuter.GetFloat(context);
     const float traceLength = std::max(inner, outer);
     const bool isTraced = m_bTraceEnabled.GetBool(context), backsOff = m_bTraceAccumRetroFalloff.GetBool(context);

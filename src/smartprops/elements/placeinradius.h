@@ -37,7 +37,7 @@ public:
     void Evaluate(CSmartPropEvaluationContext& context, CSmartPropEvaluationResult& result) const override;
 
 protected:
-    // Around the element, in its own space.
-    virtual std::vector<Vector> GeneratePositions(CSmartPropEvaluationContext& context, int count) const;
-    Quaternion ReadPlane(CSmartPropEvaluationContext& context) const;
+    // Around the element, in its own space. The rotation leads to the plane of circles.
+    virtual std::vector<Vector> GeneratePositions(CSmartPropEvaluationContext& context, const Quaternion& plane,
+                                                  int count) const;
 };

@@ -348,6 +348,28 @@ TEST(PlaceInRadius, SpreadsRegularly) {
     EXPECT_EQ(countRings(7, 9).size(), 3u) << "rounding decides between two rings and three";
 }
 
+TEST(PlaceInRadius, WhatFacesTheMiddleStandsUpright) {
+    static constexpr struct {
+        const char *up, *facing;
+        Vector above;
+    } cases[] = {{"[0, 0, 1]", "[-1, 0, 0]", {0, 0, 1}}, // chairs around a table
+                 {"[0, 0, 1]", "[0, 1, 0]", {0, 0, 1}},
+                 {"[1, 0, 0]", "[0, 0, 1]", {1, 0, 0}}}; // numbers on a clock
+    for (const auto& c : cases) {
+        const SmartPropEvaluation_t evaluation =
+            TestProp(InRadius(std::string("m_PlacementMode = \"CIRCLE\", m_DistributionMode = \"REGULAR\", "
+                                          "m_nCountMin = 4, m_nCountMax = 4, m_flPositionRadiusInner = 10, "
+                                          "m_flPositionRadiusOuter = 10, m_bAlignOrientation = true, "
+                                          "m_vPlaneUpDirection = ") +
+                              c.up + ", m_vAlignDirection = " + c.facing))
+                .Evaluate();
+        ASSERT_EQ(evaluation.result.GetInstances().Count(), 4);
+        for (const auto& instance : evaluation.result.GetInstances())
+            EXPECT_LT((QuaternionRotate(instance.transform.orientation, c.above) - c.above).Length(), 0.001f)
+                << c.facing << " at " << Text(instance.transform.position);
+    }
+}
+
 TEST(LayoutCircle, KeepsOutOfWalls) {
     TestSurroundings surroundings;
     SmartPropEvaluationInput_t input;
