@@ -64,6 +64,7 @@ void CPolygonMeshInstanceRenderData::UpdateRenderData(const CPolygonMesh& mesh,
     m_nStreamStamp = stamp;
 
     const CUtlVector<MeshRenderBatch_t>& batches = renderData.GetBatches();
+    if (streams.GetElementCount() == 0) m_Entries.clear(); // it has nothing of its own any more
     m_Entries.resize(batches.size());
     for (int i = 0; i < batches.Count(); ++i) {
         // Streams that don't fit the mesh any more leave the buffers as they are.

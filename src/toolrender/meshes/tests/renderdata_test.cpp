@@ -306,6 +306,11 @@ TEST(PolygonMeshInstanceRenderData, ReplacesWhatAnInstanceHasOfItsOwn) {
     EXPECT_EQ(draw.vertices, data.GetBatches()[0].streams[0].vertices);
     EXPECT_EQ(draw.material.Get(), &host.resources[1]);
 
+    instance.UpdateRenderData(mesh, data, {}); // the paint was undone
+    EXPECT_FALSE(instance.GetVertices(data, 0, 1));
+    instance.UpdateRenderData(mesh, data, streams);
+    EXPECT_TRUE(instance.GetVertices(data, 0, 1));
+
     // After the mesh has changed, the old values stay until they fit again, and aren't drawn.
     SetFaceSubdivisionLevel(mesh, mesh.GetAllFaces()[0], 2);
     data.Update(mesh, {&material, 1});
