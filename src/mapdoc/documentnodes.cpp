@@ -234,7 +234,15 @@ CUtlVector<CMapNode*> CMapDoc::CloneObjects(std::span<CMapNode* const> sources, 
     if (takesValues && root && root->m_Variables)
         for (CMapNode* clone : placed) root->m_Variables->ApplyToTree(*clone);
     CloneForeignTargets(*this, placed, flags);
-    if (root) root->MarkCopies(*root, clones);
+    std::vector<const CMapRootElement*> roots{root};
+    if (!(flags & CLONE_SKIP_HIDDEN)) // else they may be a grid's tiles: thousands, which nobody has selected
+        for (const CMapNode* source : sources)
+            if (const CMapRootElement* from = source ? source->GetRootElement() : nullptr;
+                from && !std::ranges::count(roots, from))
+                roots.push_back(from);
+    const CMapNode::CloneMap copies(pairs.begin(), pairs.end());
+    for (const CMapRootElement* from : roots)
+        if (root) root->MarkCopies(*from, copies);
     if (made) *made = std::move(clones);
     return placed;
 }

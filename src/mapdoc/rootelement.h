@@ -65,7 +65,7 @@ public:
     // What is hidden and in no saved selection would never be found again: it gets a selection.
     void SelectLostHiddenNodes();
 
-    // Copies are hidden, and in saved selections, as their sources are in the other map, or this one.
+    // Copies, or nodes that have come from there, are hidden and in saved selections as in the other map, or this one.
     void MarkCopies(const CMapRootElement& from, const CMapNode::CloneMap& copies);
 
     // All resources of the nodes and variables, for tools that don't know what nodes are.

@@ -195,7 +195,12 @@ bool CMapNode::AddChild(CMapNode* child) {
                 g_pDataModel->GetElement<CMapNode>(now[i].first)
                     ->TakeLookOfView(*source, views[i].second, now[i].second);
         if (dragged) dragged->Follow();
-        if (oldRoot && root) RecordDraggedNode(*oldRoot, *root, *child, oldID);
+        if (oldRoot && root) {
+            CloneMap moved{{child, child}};
+            for (CMapNode* node : child->GetAllChildren(MAPWALK_SKIP_WORLDS)) moved.emplace(node, node);
+            root->MarkCopies(*oldRoot, moved);
+            RecordDraggedNode(*oldRoot, *root, *child, oldID);
+        }
     }
     MoveStoredPlaces(stored, *child);
     if (const CMapDoc* document = GetMapDoc(); document && oldParent) document->FireEvent(kMapNodeReparented, child);

@@ -218,7 +218,6 @@ CMapNode* CMapPrefab::CollapseToGroup() {
                                CMapDoc::CLONE_SKIP_UNSEEN | CMapDoc::CLONE_SKIP_UNLOADED | CMapDoc::CLONE_KEEP_VALUES,
                                &copies);
     }
-    if (CMapRootElement* root = GetRootElement()) root->MarkCopies(*GetTargetRoot(), copies);
     const CUtlString prefix = m_bFixupEntityNames ? GetEntityNamePrefix() : "";
     if (m_bFixupEntityNames) AddEntityNamePrefix(*group, prefix.c_str());
     CNamesInGroup names(world, prefix);

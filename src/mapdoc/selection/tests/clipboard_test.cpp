@@ -69,6 +69,29 @@ TEST_F(ClipboardTest, PastedEntitiesNameTheSameNodesAsBefore) {
     EXPECT_EQ(nextOf(clipboard.Paste(other)[0]), next) << "in a prefab of it";
 }
 
+TEST_F(ClipboardTest, WhatIsHiddenInAGroupStaysHiddenWhereverThatGoes) {
+    CMapDoc other;
+    ASSERT_TRUE(other.NewMap("maps/room.kmap") && other.SaveMapFile());
+    CMapNode* inner = m_Meshes[0];
+    m_Map.GetRootElement()->m_RootSelectionSet->CreateSet("late")->SelectNodes({&inner, 1}, SELECT_ADD);
+    m_Map.SetNodesHidden({&inner, 1}, true);
+    m_Selection.Select(std::array{MapItem_t(*m_Group)}, SELECT_REPLACE);
+    CTolmerClipboard& clipboard = GetTolmerClipboard();
+    clipboard.Copy(m_Selection);
+    auto* prefab = m_Map.CreateNode<CMapPrefab>("prefab");
+    prefab->SetTargetMapPath("maps/room.kmap");
+    const auto drag = [&] { return prefab->AddChild(m_Group) ? m_Group : nullptr; };
+    for (CMapNode* group :
+         {clipboard.Paste(m_Map).at(0), clipboard.Paste(other).at(0), static_cast<CMapNode*>(drag())}) {
+        const CUtlVector<CMapNode*> children = group->GetChildNodes();
+        ASSERT_EQ(children.Count(), 2);
+        EXPECT_FALSE(children[0]->IsVisible());
+        EXPECT_TRUE(children[1]->IsVisible());
+        const CMapSelectionSet* late = group->GetRootElement()->m_RootSelectionSet->FindSet("late");
+        EXPECT_TRUE(late && late->ContainsNode(children[0]));
+    }
+}
+
 // The copy of the instance shows the group for a moment, in a document that leaves out what only editors show.
 TEST_F(ClipboardTest, CopyingChangesNothingInTheMap) {
     auto* instance = m_Map.CreateNode<CMapInstance>("instance");
