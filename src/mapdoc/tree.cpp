@@ -153,13 +153,13 @@ static bool IsInSameFile(const CMapWorld* a, const CMapWorld* b) {
     return pathA && pathB && !K_stricmp_fast(pathA, pathB);
 }
 
-// Whether it shows the parent's map, or one around that.
+// Whether it shows the parent's map, or one around that, also inside of another one.
 static bool ShowsMapAround(CMapNode& node, const CMapNode& parent) {
-    const auto isIt = [&parent](CMapNode* shown) {
-        const char* path = GetFileOf(GetMapShownBy(*shown));
-        return path && g_pMapFileManager->IsShownIn(path, parent);
-    };
-    return isIt(&node) || std::ranges::any_of(node.GetAllChildren(MAPWALK_SKIP_WORLDS), isIt);
+    CMapWorld* shown = GetMapShownBy(node);
+    const char* path = GetFileOf(shown);
+    return (path && g_pMapFileManager->IsShownIn(path, parent)) || (shown && ShowsMapAround(*shown, parent)) ||
+           std::ranges::any_of(node.GetChildNodes(),
+                               [&parent](CMapNode* child) { return ShowsMapAround(*child, parent); });
 }
 
 bool CMapNode::AddChild(CMapNode* child) {

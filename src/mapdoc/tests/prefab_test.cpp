@@ -506,7 +506,11 @@ TEST_F(PrefabTest, AMapIsNeverInsideOfItself) {
     ASSERT_TRUE(m_Map.GetWorld()->AddChild(inner));
     EXPECT_EQ(Radius(*inner->GetTargetWorld()), "3");
 
-    CMapDoc hall;
+    CMapDoc house, hall;
+    ASSERT_TRUE(house.NewMap("maps/house.kmap"));
+    Make(house, "maps/room.kmap");
+    ASSERT_TRUE(house.SaveMapFile());
+    EXPECT_FALSE(room.AddChild(&Make(m_Map, "maps/house.kmap"))) << "which shows the room";
     ASSERT_TRUE(hall.NewMap("maps/hall.kmap"));
     Make(hall, "maps/hall.kmap");
     ASSERT_TRUE(hall.SaveMapFile());
