@@ -289,6 +289,7 @@ void CMapNode::Attach(CMapNode* child) {
             if (!document->IsLoading()) TellSavedSelections(*child);
         }
     } else if (CMapDoc* document = GetMapDoc()) {
+        GetOwningWorld()->ForgetEntityNames();                            // the first one of a name may be another now
         document->RefreshNodeVisibilityTree(child);                       // it may be below something hidden now
         if (!document->m_BoundsListeners.empty()) AddDirtyPlaces(*child); // or seen through other instances
         CUtlVector<CMapNode*> moved = child->GetAllChildren(MAPWALK_SKIP_WORLDS);

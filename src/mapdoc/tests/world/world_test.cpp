@@ -80,7 +80,13 @@ TEST_F(WorldTest, FindsEntities) {
     lamp->SetKeyValue("targetname", "light");
     EXPECT_EQ(World().FindEntitiesByName("lamp9").Count(), 0);
     EXPECT_EQ(World().FindEntitiesByName("light").Count(), 1);
-    m_Map.DeleteNode(lamp);
+
+    // The first one in the map comes first, as after opening it.
+    CMapNode* copy = m_Map.CloneObjects(std::array<CMapNode*, 1>{lamp})[0];
+    EXPECT_EQ(World().FindEntitiesByName("light")[0], lamp);
+    ASSERT_TRUE(m_Map.CreateNode<CMapNode>("later")->AddChild(lamp));
+    EXPECT_EQ(World().FindEntitiesByName("light")[0], copy);
+    m_Map.DeleteNodes(std::array<CMapNode*, 2>{lamp, copy});
     EXPECT_EQ(World().FindEntitiesByName("light").Count(), 0);
 }
 
