@@ -92,6 +92,7 @@ CMapNode* CMapInstance::CollapseToGroup() {
         return nullptr;
     CMapNode* group = copies[target];
     MoveUnseen(*group, KMatrixFrom3x4(GetContentTransform()));
+    const CUtlString name = group->IsGroup() ? group->GetName() : GetName();
     if (!group->IsGroup()) {
         CMapNode* wrapper = document->CreateNodeOfType("CMapGroup", GetName(), GetParent());
         if (!wrapper) return nullptr;
@@ -100,6 +101,7 @@ CMapNode* CMapInstance::CollapseToGroup() {
         group = wrapper;
     }
     ReplaceBy(*group, copies);
+    group->RenameNode(name.c_str()); // which was taken until now
     return group;
 }
 

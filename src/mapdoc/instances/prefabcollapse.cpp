@@ -231,6 +231,8 @@ CMapNode* CMapPrefab::CollapseToGroup() {
         node->ClearVariableBindings(); // to variables of the other map
         if (m_bVisExclude) ExcludeFromVis(*node);
     }
+    const CUtlString name = GetName();
     ReplaceBy(*group, copies);
+    group->RenameNode(name.c_str()); // which was taken until now
     return group;
 }

@@ -686,8 +686,10 @@ TEST_F(PrefabTest, BecomesAGroup) {
     prefab.SetVariableOverride("spot", "5 0 0");
     prefab.SetVariableOverride("size", "6");
     prefab.SetOrigin({0, 10, 0});
+    prefab.RenameNode("stand0");
     const CMapNode* group = prefab.CollapseToGroup();
     ASSERT_TRUE(group);
+    EXPECT_STREQ(group->GetName(), "stand0");
     EXPECT_EQ(m_Map.GetWorld()->GetChildNodes(), (CUtlVector<CMapNode*>{const_cast<CMapNode*>(group)}));
     const auto lamps = group->GetAllChildrenOfType<CMapGameDataNode>();
     ASSERT_EQ(lamps.Count(), 1);
