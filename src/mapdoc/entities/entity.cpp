@@ -126,7 +126,7 @@ CUtlString CMapEntity::GetDisplayName() const {
 
 bool CMapEntity::IsEquivalentTo(const CMapNode& other) const {
     const auto* entity = ElementCast<CMapEntity>(const_cast<CMapNode*>(&other));
-    if (!entity || entity->GetGameClass() != GetGameClass()) return false;
+    if (!entity || K_stricmp_fast(entity->GetGameClassName(), GetGameClassName()) != 0) return false;
     const char *model = GetKeyValue("model"), *otherModel = entity->GetKeyValue("model");
     return !model || (otherModel && !K_stricmp_fast(model, otherModel));
 }

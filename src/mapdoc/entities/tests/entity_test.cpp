@@ -154,6 +154,7 @@ TEST_F(EntityTest, KeysSayWhatItLooksLike) {
     EXPECT_TRUE(prop->EnableFunctionUses("UsingAnimgraph", "USE_ANIMGRAPH"));
     EXPECT_TRUE(prop->IsEquivalentTo(*Clone({prop})));
     EXPECT_FALSE(prop->IsEquivalentTo(*Make("prop_static")));
+    EXPECT_FALSE(Make("unknown")->IsEquivalentTo(*Make("also_unknown")));
 }
 
 TEST_F(EntityTest, TheGameKnowsWhatCharactersCanDo) {
