@@ -105,6 +105,7 @@ bool CModelHelper::SetModel(CMapNode& owner, const char* name) {
     m_pInstance = nullptr; // before there is another
     m_bPlaysGraph = false;
     m_pInstance = CreateMapModel(owner, name, m_Settings.flags, m_Settings.defaultAnimation.Get());
+    if (m_pInstance) SetLightMode(*m_pInstance, 2); // unless a key says another one
     if (GetOwnerNode()) {
         OnTransformChanged();
         ApplyAllKeys();
@@ -236,7 +237,7 @@ static constexpr ModelKey kModelKeys[] = {
     {"directlight",
      true,
      [](CModelHelper& helper, IMapModelInstance* model, const char* value) {
-         helper.SetLightMode(*model, K_atoi(value));
+         helper.SetLightMode(*model, *value ? K_atoi(value) : 2);
      }},
     {"model_state",
      true,
@@ -326,7 +327,6 @@ void CModelHelper::ApplyAllKeys() {
     for (const ModelKey& key : kModelKeys)
         if (TextView(key.name) != "bakelighting") ApplyKey(key.name);
     if (!m_pInstance) return;
-    if (!entity->GetKeyValue("directlight")) SetLightMode(*m_pInstance, 2);
     if (const CFGDClass* gameClass = entity->GetGameClass())
         for (const CFGDVariable* variable : gameClass->m_Variables)
             if (const char* name = variable->m_Name.c_str(); variable->m_Type.type == FGD_ANIMGRAPH_ENUM)

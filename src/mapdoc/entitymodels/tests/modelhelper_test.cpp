@@ -110,6 +110,17 @@ TEST_F(ModelHelperTest, FollowsTheEntitysKeys) {
     EXPECT_STREQ(GetAnimGraphParameterChoices(*lamp, "mood")[0].text.Get(), "No Animgraph Selected");
 }
 
+TEST_F(ModelHelperTest, HasTheTintOfItsLightMode) {
+    const CFGDClassHelper description{"studio", {"lightModeTint", "10 0 0", "20 0 0"}, KeyValues3()};
+    lamp->SetKeyValue("model", "models/lamp.kmdl");
+    lamp->AttachHelper(CreateMapHelper(description, *lamp, MapHelperLevel::ForEditing));
+    EXPECT_THAT(Take(), testing::HasSubstr("tint 20; ")) << "without the key";
+    for (const auto& [mode, expected] : {std::pair("1", "tint 10; "), {"2", "tint 20; "}, {"", "tint 20; "}}) {
+        lamp->FindHelper<CModelHelper>()->OnKeyValueChanged("directlight", mode);
+        EXPECT_EQ(Take(), expected) << mode;
+    }
+}
+
 TEST_F(ModelHelperTest, PlaysTheGraphThatWasChosenElseTheModelsElseTheSequence) {
     m_Workspace.Write("game/village/actor.fgd", R"(@PointClass studio() = actor [
         graph(animgraph)  mood(animgraph_enum)  use_animgraph(boolean)  defaultanim(sequence) : "" : "idle" ])");
