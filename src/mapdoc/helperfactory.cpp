@@ -17,7 +17,7 @@ std::unique_ptr<CBaseHelper> CreateMapHelper(const CFGDClassHelper& description,
         const bool isWanted = level != MapHelperLevel::None && helper->level <= level;
         return isWanted && helper->create ? helper->create(description, owner) : nullptr;
     }
-    static std::set<std::string> reported;
+    static std::set<std::string> reported{"global"}; // it names a group: CMapDoc::FindActiveEntity
     if (level == MapHelperLevel::ForEditing && reported.insert(LowerText(description.name)).second)
         Warning("Can't find helper '%s' - fgd error?\n", description.name.Get());
     return nullptr;

@@ -261,7 +261,8 @@ TEST_F(ModelHelperTest, DocumentsMakeTheHelpersThatTheyNeed) {
     for (const auto& [name, level, isMade] : cases)
         EXPECT_EQ(CreateMapHelper({name, {}, KeyValues3()}, *lamp, level) != nullptr, isMade) << name;
     EXPECT_EQ(warnings.text, "");
-    for (const char* name : {"balloon", "BALLOON"}) CreateMapHelper({name, {}, KeyValues3()}, *lamp, ForEditing);
+    for (const char* name : {"global", "balloon", "BALLOON"})
+        CreateMapHelper({name, {}, KeyValues3()}, *lamp, ForEditing);
     EXPECT_EQ(warnings.text, "Can't find helper 'balloon' - fgd error?\n");
 }
 
