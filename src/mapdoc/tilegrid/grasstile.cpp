@@ -68,7 +68,7 @@ void CMapGrassTile::UpdateHeights(const RayTracingEnvironment& world, bool fit) 
     const auto hits = TraceRaysAlongDirection(world, -up, starts, 0.014f);
     for (size_t i = 0; i < hits.size(); ++i) {
         const auto ground = std::ranges::find_if(hits[i], IsGround); // the nearest come first
-        if (ground == hits[i].end() || ground->distance > reach) continue;
+        if (ground == hits[i].end()) continue;
         depths[i] = ground->distance;
         nearest = std::min(nearest, depths[i]);
         farthest = std::max(farthest, depths[i]);

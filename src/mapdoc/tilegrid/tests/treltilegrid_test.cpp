@@ -302,6 +302,12 @@ TEST_F(TileGridTest, GrassStandsOnTheGround) {
     EXPECT_EQ(tiles[0].densities[0], 127);
     EXPECT_EQ(tiles[0].densities[17 * 4], 0);
     EXPECT_NE(tiles[0].heights[17], 0x7BFF) << "holes are filled";
+    for (const bool fit : {false, true}) {
+        tile->SetOrigin({0, 0, 9000});
+        tile->UpdateHeights(m_Map.GetWorld()->GetRayTracing().Update(), fit);
+        EXPECT_TRUE(tile->m_bHasGround) << "far below";
+    }
+    EXPECT_NEAR(tile->m_Heights[0], 8, 0.1f);
     tile->SetOrigin({5000, 0, 0});
     tile->UpdateHeights(m_Map.GetWorld()->GetRayTracing().Update(), false);
     EXPECT_FALSE(tile->m_bHasGround);
