@@ -101,7 +101,7 @@ const CSmartPropElement* Pick(CSmartPropEvaluationContext& context, SmartPropCho
     } else if (command == SmartPropChoiceCommand_t::Next) {
         chosen = (chosen + 1) % count;
     } else if (command == SmartPropChoiceCommand_t::Previous) {
-        chosen = (chosen - 1 + count) % count;
+        chosen = (std::max(chosen, 0) - 1 + count) % count;
     } else if (command == SmartPropChoiceCommand_t::Clear) {
         chosen = noChild;
     }
