@@ -10,7 +10,6 @@ public:
     END_FIELDS
 
     const TerrainSamples_t& GetSamples() const { return m_Samples; }
-    uint32_t GetRevision() const { return m_nRevision; } // another one after each change: for textures of the samples
     void PlaceOnSurface(std::span<Vector> points) const;
     // The terrain was stretched. What users painted stays where it is in the world.
     virtual void KeepSamplesInPlace(const TerrainTransform_t& /*before*/) {}
@@ -29,7 +28,4 @@ protected:
     void MarkChanged(TerrainUpdateRecord_t& record, std::span<const AABB_t> regions);
 
     TerrainSamples_t m_Samples;
-
-private:
-    uint32_t m_nRevision = 0;
 };
