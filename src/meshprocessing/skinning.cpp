@@ -43,6 +43,33 @@ void CopyBoneWeights(CPolygonMeshData& mesh, VertexHandle_t from, VertexHandle_t
     for (std::span<BoneWeight_t> slot : GetBoneWeights(mesh)) slot[target] = source < 0 ? BoneWeight_t{} : slot[source];
 }
 
+void BlendBoneWeights(CPolygonMeshData& mesh, VertexHandle_t to, VertexHandle_t a, VertexHandle_t b, float t) {
+    const int target = mesh.m_Vertices.GetElementDataIndex(to);
+    const int ends[] = {mesh.m_Vertices.GetElementDataIndex(a), mesh.m_Vertices.GetElementDataIndex(b)};
+    if (std::min({target, ends[0], ends[1]}) < 0) return;
+    const CUtlVector<std::span<BoneWeight_t>> slots = GetBoneWeights(mesh);
+    const auto weightOf = [&](int bone, int vertex) {
+        float weight = 0;
+        for (std::span<BoneWeight_t> slot : slots) weight += slot[vertex].bone == bone ? slot[vertex].weight : 0;
+        return weight;
+    };
+    CUtlVector<BoneWeight_t> blended;
+    float total = 0, kept = 0;
+    for (const int end : ends)
+        for (std::span<BoneWeight_t> slot : slots) {
+            const int bone = slot[end].bone;
+            if (std::ranges::count(blended, bone, &BoneWeight_t::bone)) continue;
+            const float atA = weightOf(bone, ends[0]), atB = weightOf(bone, ends[1]);
+            blended.push_back({bone, atA + (atB - atA) * t});
+            total += blended.back().weight;
+        }
+    if (blended.size() > slots.size()) std::ranges::stable_sort(blended, std::greater(), &BoneWeight_t::weight);
+    blended.resize(slots.size());
+    for (const BoneWeight_t& value : blended) kept += value.weight;
+    const float scale = kept > 0 ? total / kept : 1;
+    for (int i = 0; i < slots.Count(); ++i) slots[i][target] = {blended[i].bone, blended[i].weight * scale};
+}
+
 CUtlVector<int> FindUnusedBones(const CPolygonMeshData& mesh, float weight) {
     std::vector<bool> isUsed(GetBoneCount(mesh));
     for (std::span<const BoneWeight_t> slot : GetBoneWeights(mesh))

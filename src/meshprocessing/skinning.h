@@ -19,6 +19,8 @@ CUtlVector<std::span<BoneWeight_t>> GetBoneWeights(CPolygonMeshData& mesh);
 CUtlVector<std::span<const BoneWeight_t>> GetBoneWeights(const CPolygonMeshData& mesh);
 
 void CopyBoneWeights(CPolygonMeshData& mesh, VertexHandle_t from, VertexHandle_t to);
+// The vertex follows the bones of both a (t = 0) and b, or those with the most weight if there isn't room for all.
+void BlendBoneWeights(CPolygonMeshData& mesh, VertexHandle_t to, VertexHandle_t a, VertexHandle_t b, float t);
 // The bones that no vertex uses with more than this weight, ascending.
 CUtlVector<int> FindUnusedBones(const CPolygonMeshData& mesh, float weight);
 

@@ -40,8 +40,8 @@ void MeshSlice::CutEdge(EdgeHandle_t edge, float onPlane) {
 
     const VertexHandle_t middle = mesh.SplitEdge(edge);
     if (!middle) return;
-    mesh.m_Vertices.SetValue(positions, middle, VectorLerp(atA, atB, t));
-    CopyBoneWeights(mesh, a, middle);
+    mesh.m_Vertices.InterpolateElementData(middle, a, b, t);
+    BlendBoneWeights(mesh, middle, a, b, t);
     for (HalfEdgeHandle_t corner : mesh.GetOutgoingHalfEdges(middle)) {
         const HalfEdgeHandle_t previous = mesh.GetPrevHalfEdge(corner), next = mesh.GetNextHalfEdge(corner);
         const bool comesFromA = mesh.GetHalfEdgeVertex(previous) == a;

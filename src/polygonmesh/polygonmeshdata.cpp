@@ -74,6 +74,23 @@ void CMeshMorphList::RemoveElement(uint32_t elementId) {
     for (CMeshMorph& morph : m_Morphs) morph.RemoveEntry(elementId);
 }
 
+void CMeshMorphList::InterpolateElement(uint32_t to, uint32_t a, uint32_t b, float t) {
+    for (CMeshMorph& morph : m_Morphs) {
+        if (morph.FindEntry(a) < 0 && morph.FindEntry(b) < 0) {
+            morph.RemoveEntry(to);
+            continue;
+        }
+        const int entry = morph.AddEntry(to), entryA = morph.FindEntry(a), entryB = morph.FindEntry(b);
+        for (int i = 0; i < morph.m_Values.GetStreamCount(); ++i) {
+            CMeshDataStream& stream = morph.m_Values.GetStream(i);
+            const auto valueOf = [&](int at) { return at < 0 ? stream.GetDefaultValue() : stream.GetValue(at); };
+            float value[8]; // directions, too, are differences here, which have any length
+            if (BlendMeshValue(stream.GetBaseDataType(), value, valueOf(entryA), valueOf(entryB), t))
+                stream.SetValue(entry, value);
+        }
+    }
+}
+
 // --- The whole mesh ---
 
 bool CPolygonMeshData::IsEmpty() const {

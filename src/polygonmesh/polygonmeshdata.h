@@ -78,6 +78,8 @@ public:
     auto begin() const { return m_Morphs.begin(); }
     auto end() const { return m_Morphs.end(); }
     void RemoveElement(uint32_t elementId); // from every morph
+    // In every morph, an element's values become those between a's (t = 0) and b's. Who has none, has the defaults.
+    void InterpolateElement(uint32_t to, uint32_t a, uint32_t b, float t);
     void Purge() { m_Morphs.Purge(); }
 
 private:
@@ -116,13 +118,15 @@ public:
         m_Streams.Clear();
         m_Morphs.Purge();
     }
-    // All stream values of one element.
+    // All values of one element, in the streams and in the morphs.
     void CopyElementData(Handle to, Handle from) {
-        m_Streams.CopyValue(this->GetElementDataIndex(to), this->GetElementDataIndex(from));
+        if (m_Streams.CopyValue(this->GetElementDataIndex(to), this->GetElementDataIndex(from)))
+            m_Morphs.InterpolateElement(to.id, from.id, from.id, 0);
     }
     void InterpolateElementData(Handle to, Handle a, Handle b, float t) {
-        m_Streams.InterpolateValue(
-            this->GetElementDataIndex(to), this->GetElementDataIndex(a), this->GetElementDataIndex(b), t);
+        if (m_Streams.InterpolateValue(
+                this->GetElementDataIndex(to), this->GetElementDataIndex(a), this->GetElementDataIndex(b), t))
+            m_Morphs.InterpolateElement(to.id, a.id, b.id, t);
     }
 
     // One value. Without the element, or in a stream whose values are no T, there is nothing to read or to write.

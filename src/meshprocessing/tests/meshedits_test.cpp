@@ -71,8 +71,21 @@ TEST(SliceMesh, CutsFacesWhereTheyCrossThePlane) {
     };
     for (const auto& test : cases) {
         GridMesh mesh(3, 1);
+        // All that vertices and corners have grows along X.
         const int texcoords = mesh.AddTexcoords();
-        SkinAllVerticesToBone(mesh, "hip");
+        const int paint = mesh.m_Vertices.m_Streams.AddStream("paint", MeshStreamType::GenericFloat);
+        for (const char* slot : {"hip", "knee"})
+            mesh.m_Vertices.m_Streams.AddStream(slot, MeshStreamType::BoneIndexAndWeight);
+        CMeshMorph& smile = mesh.m_Vertices.m_Morphs[mesh.m_Vertices.m_Morphs.AddMorph("smile")];
+        smile.m_Values.AddStream("position", MeshStreamType::Position3D);
+        for (VertexHandle_t vertex : mesh.v) {
+            const Vector move(0, 0, mesh.At(vertex).x);
+            if (move.z > 0) smile.m_Values.GetStream(0).SetValue(smile.AddEntry(vertex.id), &move);
+            mesh.m_Vertices.SetValue(paint, vertex, move.z);
+            const int index = mesh.m_Vertices.GetElementDataIndex(vertex);
+            GetBoneWeights(mesh)[0][index] = {0, 1 - move.z / 4};
+            GetBoneWeights(mesh)[1][index] = {1, move.z / 4};
+        }
         ASSERT_TRUE(SliceMeshByPlane(mesh, test.plane, test.removeFront));
         EXPECT_EQ(mesh.m_Faces.Count(), test.faces);
         EXPECT_EQ(mesh.m_Vertices.Count(), test.vertices);
@@ -83,6 +96,11 @@ TEST(SliceMesh, CutsFacesWhereTheyCrossThePlane) {
             const Vector2D texcoord = mesh.m_FaceVertices.GetValue<Vector2D>(texcoords, corner);
             EXPECT_NEAR(texcoord.x, p.x, 1e-5f);
             EXPECT_NEAR(texcoord.y, p.y, 1e-5f);
+            const VertexHandle_t vertex = mesh.GetHalfEdgeVertex(corner);
+            EXPECT_NEAR(mesh.m_Vertices.GetValue<float>(paint, vertex), p.x, 1e-5f);
+            EXPECT_NEAR(GetBoneWeights(mesh)[1][mesh.m_Vertices.GetElementDataIndex(vertex)].weight, p.x / 4, 1e-5f);
+            const int moved = smile.FindEntry(vertex.id);
+            EXPECT_NEAR(moved < 0 ? 0 : smile.m_Values.GetStream(0).GetValues<Vector>()[moved].z, p.x, 1e-5f);
             maxX = std::max(maxX, p.x);
         }
         EXPECT_NEAR(maxX, test.maxX, 1e-5f);

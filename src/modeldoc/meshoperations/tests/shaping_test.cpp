@@ -63,8 +63,14 @@ TEST_F(MeshOperations, InflateIntoAClosedShell) {
         GridMesh mesh(1, 1);
         const Vector up(0, 0, 1);
         mesh.m_FaceVertices.m_Streams.AddStream("normal", MeshStreamType::Normal3D, 0, &up);
+        CMeshMorphList& morphs = mesh.m_Vertices.m_Morphs;
+        morphs.AddMorph("smile");
+        morphs[0].m_Values.AddStream("position", MeshStreamType::Position3D);
+        for (const VertexHandle_t vertex : mesh.v) morphs[0].AddEntry(vertex.id);
         Run(mesh);
         ASSERT_EQ(mesh.m_Faces.Count(), 6);
+        EXPECT_EQ(int(morphs[0].GetElementIds().size()), mesh.m_Vertices.Count())
+            << "a side stays behind when the face moves";
         const MeshBounds_t bounds = ComputePositionBounds(mesh);
         const Vector center = (bounds.mins + bounds.maxs) * 0.5f;
         const int normals = mesh.m_FaceVertices.m_Streams.FindStreamByName("normal");
