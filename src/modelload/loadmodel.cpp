@@ -260,6 +260,7 @@ bool FillModel(const CModelDoc& document, const char* path, CompleteModel& loade
 std::shared_ptr<const LoadedModel_t> LoadModel(const CModelDoc& document, const char* path,
                                                IModelDocMeshFileLoader& files, CModelDocErrorList& errors) {
     const std::unique_ptr<CModelDoc> copy = document.Clone(MODELDOC_NO_UNDO);
+    copy->FindSingletonNode("ScratchArea")->SetDisabled(true); // what was put aside is no part of the model
     CModelDocErrorList ownErrors;
     auto loaded = std::make_shared<CompleteModel>();
     const bool isWhole = ExpandNodes(*copy, path, files, loaded->m_Dependencies, ownErrors) &&

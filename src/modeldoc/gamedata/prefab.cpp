@@ -202,6 +202,8 @@ struct Merge {
     // or `after` when there is none.
     CModelDocNode* Add(CModelDocNode& node, CModelDocNode* parent, CModelDocNode* after) {
         if (node.IsNameShadowed()) return after; // the document has its own node of that name
+        const CModelDocNode* sourceParent = node.IsLinked() ? node.GetLinkSource()->GetParent() : nullptr;
+        if (sourceParent && sourceParent->IsExactClass("ScratchArea")) return after; // put aside in the prefab
         const CUtlVector<CModelDocNode*> children = node.GetChildren();
         if (const auto* prefab = dynamic_cast<const CModelDocPrefab*>(&node)) {
             out.m_Dependencies.push_back(prefab->m_TargetFile);
@@ -212,7 +214,6 @@ struct Merge {
             return after;
         }
         CModelDocNode* target = parent;
-        const CModelDocNode* sourceParent = node.IsLinked() ? node.GetLinkSource()->GetParent() : nullptr;
         if (!target && sourceParent && sourceParent->IsSingleton())
             target = document.FindSingletonNode(sourceParent->GetClassID());
         const CModelDocSourceScope scope(document, &node);

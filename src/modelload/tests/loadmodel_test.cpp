@@ -125,6 +125,26 @@ TEST_F(LoadModelTest, ANodeThatWasJustAddedHidesNothingElse) {
     }
 }
 
+TEST_F(LoadModelTest, WhatWasPutAsideIsNoPartOfTheModel) {
+    const std::string aside = R"({ _class = "ScratchArea" children = [ { _class = "Folder" children = [
+        { _class = "RenderPrimitiveBox" name = "old" }, { _class = "PhysicsShapeSphere" }, { _class = "Bone" name = "arm" },
+        { _class = "Bounds View" mins = [ -999.0, -999.0, -999.0 ] maxs = [ 999.0, 999.0, 999.0 ] } ] } ] })";
+    const std::string crate =
+        R"({ _class = "RenderMeshList" children = [ { _class = "RenderPrimitiveBox" name = "crate" } ] })";
+    const TestWorkspace workspace{{"content/village/models/crate.kmdl", ModelText(crate + ", " + aside)}};
+    const std::string prefab = R"({ _class = "Prefab" target_file = "models/crate.kmdl" })";
+    for (const std::string& nodes : {crate + ", " + aside,
+                                     R"({ _class = "RenderMeshList" children = [ )" + prefab + " ] }",
+                                     R"({ _class = "PrefabList" children = [ )" + prefab + " ] }"}) {
+        const auto loaded = LoadTestModel(nodes);
+        ASSERT_TRUE(loaded) << nodes;
+        EXPECT_EQ(loaded->m_Meshes.Count(), 1) << nodes;
+        EXPECT_EQ(loaded->m_Physics.m_parts.Count(), 0) << nodes;
+        EXPECT_EQ(loaded->m_Model.GetNumBones(), 0) << nodes;
+        EXPECT_LT(loaded->m_Data.m_modelInfo.m_vViewMax.x, 999) << nodes;
+    }
+}
+
 TEST_F(LoadModelTest, BreakPiecesAreNoPartOfTheModel) {
     const std::string crate = R"(
         { _class = "RenderMeshList" children = [ { _class = "RenderPrimitiveBox" name = "crate" } ] },
@@ -454,13 +474,11 @@ TEST_F(LoadModelTest, NodesWithOddValuesAreReported) {
         ASSERT_TRUE(document.LoadFromText(ModelText(kSkeleton + R"({ _class = "AnimationList" children = [
             { _class = "AnimFile" name = "wave" source_filename = "models/wave.smd" } ] })")));
         CModelDocNode* animation = document.FindNodeByName(NAMES_ANIM, "wave");
-        CModelDocNode* node = type->kind == MODELDOC_SINGLETON
-                                  ? document.FindSingletonNode(type->GetClassID())
-                                  : document.CreateNode(type->GetClassID(),
-                                                        "tested",
-                                                        type->IsA(CUtlStringToken("AnimMarkupBase"))
-                                                            ? animation
-                                                            : document.FindSingletonNode("ScratchArea"));
+        CModelDocNode* node =
+            type->kind == MODELDOC_SINGLETON
+                ? document.FindSingletonNode(type->GetClassID())
+                : document.CreateNode(
+                      type->GetClassID(), "tested", type->IsA(CUtlStringToken("AnimMarkupBase")) ? animation : nullptr);
         ASSERT_TRUE(node);
         ObjectRef object(*node);
         ObjectChanger(ClassList{}).ChangeObject(object.object, *object.info);
