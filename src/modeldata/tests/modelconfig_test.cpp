@@ -88,6 +88,52 @@ TEST(ModelConfig, PicksFollowTheStateAndAreKept) {
     for (int i = 0; i < 20; ++i) EXPECT_EQ(HeadOf(*ApplyModelConfig(list, "guard", newState)), HeadOf(*result));
 }
 
+TEST(ModelConfig, PicksKeepTheirChoicesThoughOneLeadsToAnother) {
+    CModelConfigList list;
+    Read(list, R"({ m_Configs = [
+        { m_ConfigName = "drawn" m_Elements = [
+            { _class = "CModelConfigElement_RandomPick" m_Choices = [ "tall", "small", "old" ] } ] }
+        { m_ConfigName = "chosen" m_Elements = [
+            { _class = "CModelConfigElement_UserPick" m_Choices = [ "tall", "small", "old" ] } ] }
+        { m_ConfigName = "tall" }
+        { m_ConfigName = "small" m_Elements = [
+            { _class = "CModelConfigElement_RandomPick" m_Choices = [ "plain", "scarred", "masked" ] }
+            { _class = "CModelConfigElement_SetBodygroup" m_GroupName = "size" m_nChoice = 1 } ] }
+        { m_ConfigName = "old" m_Elements = [
+            { _class = "CModelConfigElement_UserPick" m_Choices = [ "masked", "plain" ] }
+            { _class = "CModelConfigElement_SetBodygroup" m_GroupName = "size" m_nChoice = 2 } ] }
+        { m_ConfigName = "plain" }
+        { m_ConfigName = "scarred" m_Elements = [
+            { _class = "CModelConfigElement_SetBodygroup" m_GroupName = "head" m_nChoice = 7 } ] }
+        { m_ConfigName = "masked" m_Elements = [
+            { _class = "CModelConfigElement_SetBodygroup" m_GroupName = "head" m_nChoice = 8 } ] } ] })");
+    const struct {
+        const char *config, *state;
+        const char* look; // null: any, but always the same
+    } cases[] = {
+        {"drawn", "{}", nullptr},
+        {"drawn", R"({ "#0" = 1 })", "head 7 size 1 "}, // from when they had one choice together
+        {"drawn", R"({ "#0" = 2 })", "head 8 size 2 "},
+        {"chosen", R"({ "#0" = "small" })", nullptr},
+        {"chosen", R"({ "#0" = "old" })", "head 8 size 2 "},
+    };
+    for (const auto& test : cases)
+        for (int i = 0; i < 20; ++i) {
+            KeyValues3 state = Table(test.state);
+            std::string look = test.look ? test.look : "";
+            for (int again = 0; again < 5; ++again) {
+                KeyValues3 newState = state;
+                const auto result = ApplyModelConfig(list, test.config, state, &newState);
+                std::string seen;
+                for (const auto& [group, choice] : result->m_Model.m_Bodygroups)
+                    seen += group + ' ' + std::to_string(choice) + ' ';
+                if (again == 0 && !test.look) look = seen;
+                EXPECT_EQ(seen, look) << test.config << ' ' << test.state;
+                state = newState;
+            }
+        }
+}
+
 TEST(ModelConfig, CirclesEnd) {
     CModelConfigList list;
     Read(list, kConfigs);
