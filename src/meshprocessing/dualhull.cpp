@@ -147,17 +147,20 @@ bool IsWithinLimits(const CQuickHull& hull, const HullSimplificationParams_t& pa
 
 std::optional<CQuickHull> CreateAgglomeratedHull(const HullSimplificationParams_t& params, const CQuickHull& hull) {
     std::optional<CQuickHull> reduced = ReduceVertices(params, hull);
-    if (!reduced) return {};
+    if (!reduced) return CreateVertexReducedHull(params, hull);
     CDualHullAgglomerator agglomerator(*reduced, K_tanf(params.m_flMergeAngle * kDegreesToRadians));
-    for (int target = HullLimit(params.m_nMaxFaces);;) {
-        CQuickHull result;
-        if (!result.ConstructFromPlanes(agglomerator.GetPlanes(target), 1e-6f, {})) return {};
+    CQuickHull result;
+    for (int target = HullLimit(params.m_nMaxFaces);
+         result.ConstructFromPlanes(agglomerator.GetPlanes(target), 1e-6f, {});) {
         int faces = result.m_Faces.Count();
         if (target <= 4 || faces <= 4 || IsWithinLimits(result, params)) {
             result.Translate(agglomerator.m_vCenter);
-            return result;
+            if (!ReachesFarBeyond(result, hull)) return result;
+            break;
         }
         const int fewer = target - target / 16;
         target = (fewer - 1 <= faces ? fewer : faces) - 1;
     }
+    // So few planes meet far away from a thin shape, or nowhere. These hulls stay within the old one, or close to it.
+    return IsWithinLimits(*reduced, params) ? reduced : CreateVertexReducedHull(params, hull);
 }

@@ -171,28 +171,15 @@ std::optional<CQuickHull> FaceMerger::Run() {
     return std::move(m_Result);
 }
 
-// Where two sides of a thin shape meet at an acute angle, tilting one a little moves their edge far out.
-bool ReachesFarBeyond(const CQuickHull& result, const CQuickHull& hull) {
-    const auto boxOf = [](const CQuickHull& around) {
-        std::pair box{around.m_Vertices[0].position, around.m_Vertices[0].position};
-        for (const QuickHullVertex_t& vertex : around.m_Vertices)
-            box = {VectorMin(box.first, vertex.position), VectorMax(box.second, vertex.position)};
-        return box;
-    };
-    const auto [mins, maxs] = boxOf(hull);
-    const auto [newMins, newMaxs] = boxOf(result);
-    const Vector size = maxs - mins, beyond = VectorMax(mins - newMins, newMaxs - maxs);
-    return std::max({beyond.x, beyond.y, beyond.z}) > std::max({size.x, size.y, size.z}) / 4;
-}
-
 } // namespace
 
 std::optional<CQuickHull> CreateFaceMergedHull(const HullSimplificationParams_t& params, const CQuickHull& hull) {
     HullSimplificationParams_t careful = params;
     for (;;) {
         std::optional<CQuickHull> result = FaceMerger(careful, hull).Run();
-        const bool isLast = !(careful.m_flMergeAngle > 0); // only the limits and the tolerance ask for it now
-        if (!result || isLast || !ReachesFarBeyond(*result, hull)) return result;
+        if (result && !ReachesFarBeyond(*result, hull)) return result;
+        // Only the limits and the tolerance ask for it now: so few planes meet far away from the shape.
+        if (!(careful.m_flMergeAngle > 0)) return CreateVertexReducedHull(params, hull);
         careful.m_flMergeAngle = careful.m_flMergeAngle > 0.5f ? careful.m_flMergeAngle / 2 : 0;
     }
 }

@@ -38,3 +38,17 @@ inline float GetWeldRatio(const CQuickHull& hull, const HullSimplificationParams
     for (const QuickHullVertex_t& vertex : hull.m_Vertices) points.push_back(vertex.position);
     return GetWeldRatio(points, params.m_flDistanceTolerance);
 }
+
+// Where two sides of a thin shape meet at an acute angle, tilting one a little moves their edge far out.
+inline bool ReachesFarBeyond(const CQuickHull& result, const CQuickHull& hull) {
+    const auto boxOf = [](const CQuickHull& around) {
+        std::pair box{around.m_Vertices[0].position, around.m_Vertices[0].position};
+        for (const QuickHullVertex_t& vertex : around.m_Vertices)
+            box = {VectorMin(box.first, vertex.position), VectorMax(box.second, vertex.position)};
+        return box;
+    };
+    const auto [mins, maxs] = boxOf(hull);
+    const auto [newMins, newMaxs] = boxOf(result);
+    const Vector size = maxs - mins, beyond = VectorMax(mins - newMins, newMaxs - maxs);
+    return std::max({beyond.x, beyond.y, beyond.z}) > std::max({size.x, size.y, size.z}) / 4;
+}
