@@ -104,8 +104,10 @@ static CPolygonMeshData BuildHullMesh(const CQuickHull& hull, const char* materi
 void CModelDocMeshModifier_MeshOpConvexHull::ApplyOperation(MeshOpRun_t& run) {
     if (run.mesh.m_Vertices.m_Streams.FindStreamByType(MeshStreamType::Position3D) < 0) return;
     const double budget = double(run.mesh.m_Vertices.Count()) * m_flVertexCountPercent * 0.01;
+    constexpr double kLeast = 4; // that a hull has; a smaller limit would be none
     const HullSimplificationParams_t settings{.m_flMergeAngle = m_flPrecisionDegrees,
-                                              .m_nMaxVertices = int32_t(std::clamp(budget, 0.0, 1e9)),
+                                              .m_nMaxVertices =
+                                                  budget > 0 ? int32_t(std::clamp(budget, kLeast, 1e9)) : 0,
                                               .m_nAlgorithm = HullSimplificationAlgorithm_t::IVR,
                                               .m_bIsForPhysics = false};
     const std::optional<CQuickHull> hull =

@@ -109,11 +109,11 @@ TEST_F(MeshOperations, BuildAConvexHull) {
 TEST_F(MeshOperations, HullsHaveAsManyVerticesAsTheyMay) {
     const CPolygonMeshData sphere = BuildSphereRenderPrimitive({0, 0, 0}, 10, 16, 32, {1, 1, "wood", ""});
     constexpr int kDifferentPoints = 15 * 32 + 2; // there are more vertices at the poles and along the seam
-    for (const int percent : {100, 50, 20}) {
-        Load(CUtlString::CreateFormatted(R"({ _class = "Convex Hull" vertex_count_percent = %d.0 })", percent).c_str());
+    for (const double percent : {100.0, 50.0, 20.0, 0.2}) {
+        Load(CUtlString::CreateFormatted(R"({ _class = "Convex Hull" vertex_count_percent = %f })", percent).c_str());
         CPolygonMeshData mesh = sphere;
         Run(mesh);
-        const int budget = sphere.m_Vertices.Count() * percent / 100;
+        const int budget = std::max(int(sphere.m_Vertices.Count() * percent / 100), 4);
         EXPECT_EQ(mesh.m_Vertices.Count(), std::min(budget, kDifferentPoints)) << percent;
     }
 }
