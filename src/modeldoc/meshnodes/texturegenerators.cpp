@@ -86,7 +86,7 @@ CUtlString CModelDocBaseTextureGenerator::BuildOutputPath(const char* modelPath,
     if (contentFolder.IsEmpty()) return "TextureGenerator was unable to find the CONTENT path.";
 
     const std::string name = ReplaceText(m_strFilename, "$modelname$", K_FileBase(modelPath), false);
-    const std::string extension = GetFileExtension(name);
+    const std::string extension = GetFileExtension(m_strFilename); // the model's name may have full stops of its own
     const char* wanted = GetOutputExtension();
     if (!extension.empty() && K_stricmp_fast("." + extension, wanted) != 0)
         return CUtlString::CreateFormatted("Filename %s specifies extension '%s', but this node will generate a '%s'. "
@@ -100,7 +100,8 @@ CUtlString CModelDocBaseTextureGenerator::BuildOutputPath(const char* modelPath,
     CBufferString model;
     if (K_IsAbsolutePath(modelPath) || !g_pFullFileSystem->RelativePathToFullPath(modelPath, "CONTENT", &model))
         model.Set(modelPath);
-    std::string full = ComposeFileName(GetFileFolder(model.Get()), SetExtension(name, wanted));
+    std::string full =
+        ComposeFileName(GetFileFolder(model.Get()), extension.empty() ? name + wanted : SetExtension(name, wanted));
     if (!K_IsAbsolutePath(full)) full = contentFolder + full;
     FixSlashes(full);
     // A model from elsewhere must not write beyond the content.

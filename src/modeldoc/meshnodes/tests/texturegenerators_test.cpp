@@ -114,6 +114,8 @@ TEST_F(TextureGenerators, WriteBesideTheModel) {
     CModelDocErrorList errors;
     EXPECT_TRUE(Add<CModelDocTextureGenerator_PositionMap>()->Generate("props/barrel.kmdl", errors));
     EXPECT_TRUE(g_pFullFileSystem->FileExists("c:/content/core/props/barrel_pos.pfm"));
+    EXPECT_TRUE(Add<CModelDocTextureGenerator_PositionMap>()->Generate("props/crate.v2.kmdl", errors));
+    EXPECT_TRUE(g_pFullFileSystem->FileExists("c:/content/village/props/crate.v2_pos.pfm"));
 }
 
 TEST_F(TextureGenerators, TakeWhatOnlyVerticesHave) {
