@@ -114,6 +114,14 @@ void RepairScene(Scene& scene) {
     for (SceneMesh& mesh : scene.meshes) {
         if (mesh.positions.empty()) scene.warnings.push_back("the mesh " + mesh.name + " has no vertices");
         if (RepairMesh(mesh)) warn("the mesh", mesh.name);
+        std::set<std::string, NoCaseLess> shapes;
+        std::erase_if(mesh.morphs, [&](const SceneMorph& morph) {
+            const bool isSecond = !shapes.insert(MakeValidModelDocName(morph.name)).second;
+            if (isSecond)
+                scene.warnings.push_back("the mesh " + mesh.name + " has a second shape " + morph.name +
+                                         ", which is left out");
+            return isSecond;
+        });
     }
     for (SceneTake& take : scene.takes)
         if (RepairTake(take, scene.bones)) warn("the animation", take.name);
@@ -294,7 +302,6 @@ static void FillMesh(const SceneMesh& source, const std::vector<CUtlString>& bon
     CMeshMorphList& morphs = mesh.m_Vertices.m_Morphs;
     for (const SceneMorph& source : source.morphs) {
         const int index = morphs.AddMorph(MakeValidModelDocName(source.name));
-        if (index < 0) continue;
         CMeshStreamSet& values = morphs[index].m_Values;
         const int stream = values.AddStream("position", MeshStreamType::Position3D);
         for (const auto& [vertex, move] : source.moves)

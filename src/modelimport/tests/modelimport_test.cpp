@@ -647,14 +647,18 @@ TEST_F(ModelImport, TheFirstShapeOfAnotherAlphabetHasNoNumberWhateverControlsAre
     EXPECT_EQ(names.Get("口"), "___2");
 }
 
-TEST_F(ModelImport, OfTwoAnimationsOfOneNameTheFirstCounts) {
+TEST_F(ModelImport, OfTwoAnimationsOrShapesOfOneNameTheFirstCounts) {
     Scene scene;
+    SceneMesh& face = scene.meshes.emplace_back();
+    face.positions.emplace_back();
+    for (const char* name : {"smile", "frown", "Smile"}) face.morphs.push_back({name, {}});
     for (const char* name : {"вверх", "run", "спуск", "Run", "__________"}) scene.takes.push_back({name, 30, {}, {}});
     RepairScene(scene);
     std::vector<std::string> names;
     for (const SceneTake& take : scene.takes) names.push_back(take.name);
     EXPECT_EQ(names, (std::vector<std::string>{"__________1", "run", "__________2", "__________"}));
-    EXPECT_EQ(scene.warnings.size(), 1);
+    EXPECT_EQ(scene.meshes[0].morphs.size(), 2);
+    EXPECT_EQ(scene.warnings.size(), 2);
 }
 
 TEST_F(ModelImport, WhatCantBeReadIsAnErrorWithTheFile) {
