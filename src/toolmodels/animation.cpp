@@ -36,7 +36,7 @@ void CBaseToolsModelInstance::SetupAnimation() {
         m_pAnimation->SetModel(m_hModel);
     else
         m_pAnimation = g_pAnimationSystemUtils->CreateAnimationHelper(m_hModel);
-    if (!m_pAnimation) return;
+    if (!m_pAnimation) return SetMaterialAttributes({});
     SetSequence(CUtlString(m_Sequence).Get());
     if (graph) SetAnimGraph(graph.GetName());
 }
