@@ -41,7 +41,7 @@ static const CModelDocNode& FindOriginal(const CModelDocNode& node) {
 
 namespace {
 
-// Nodes that are pasted together go on naming one another when some of them get other names.
+// Nodes that are pasted together go on naming each other's bones and meshes when some of these get other names.
 class PastedNodes {
 public:
     // With all below it, which the copy has in the same order.
