@@ -4,6 +4,7 @@
 #include "toolattr/memberattr.h"
 #include "toolattr/walk.h"
 
+#include <cmath>
 #include <mutex>
 
 // --- Every value ---------------------------------------------------------------------------------------
@@ -93,11 +94,24 @@ void CValueToolAttr::GetValueAsString(const ToolAttrPath& path, CUtlString* text
     *text = ToText(ReadOrZero(path).get());
 }
 
+// "nan" and "1e999" can be read, too.
+static bool IsFinite(const TypeInfo& type, const void* value) {
+    const auto isFinite = [](auto number) { return std::isfinite(number); };
+    switch (type.kind) {
+    case TypeKind::Float32: return isFinite(*static_cast<const float*>(value));
+    case TypeKind::Float64: return isFinite(*static_cast<const double*>(value));
+    case TypeKind::Floats:
+        return std::ranges::all_of(std::span(static_cast<const float*>(value), type.count), isFinite);
+    default: return true;
+    }
+}
+
 bool CValueToolAttr::SetValueFromString(const ToolAttrPath& path, const char* text) {
     if (ToText(ReadOrZero(path).get()) == text) return true; // the value may have more digits
     std::shared_ptr<void> value = MakeValue(m_Type);
     if (m_Type.kind != TypeKind::Enum) {
-        ValueFromText(m_Type, value.get(), text); // what can't be read becomes 0
+        ValueFromText(m_Type, value.get(), text);        // what can't be read becomes 0
+        if (!IsFinite(m_Type, value.get())) return true; // and the value stays as it is
     } else if (!IsEditedByName()) {
         SetEnumValue(m_Type, value.get(), K_atoi(text));
     } else {

@@ -94,6 +94,8 @@ TEST_F(ModelNodeAttributes, ChangeNothingWhenTheValueIsThere) {
 TEST_F(ModelNodeAttributes, ChangeNothingWhenTheValueIsRefused) {
     for (const auto& [type, name, refused] : {std::tuple("Bone", "node_name", "arm.L"),
                                               {"IKJointConstraint_Hinge", "max_degrees", "nan"},
+                                              {"Bone", "origin", "1 nan 0"},
+                                              {"Bone", "angles", "0 1e999 0"},
                                               {"ConfigRandomColor", "gradient", "red"},
                                               {"AnimConstraintPoseSpaceBone", "rbf_type", "7"}}) {
         CModelDocNode* node = m_Document.CreateNode(type);
