@@ -22,7 +22,9 @@ template <class Call> void ForEachLyingOn(btDynamicsWorld& world, const PhysicsB
         if (!isFirst && GetBody(contacts.getBody1()) != body) continue;
         for (int n = 0; n < contacts.getNumContacts(); ++n) {
             const float height = contacts.getContactPoint(n).m_normalWorldOnB.dot(up) * (isFirst ? -1.0f : 1.0f);
-            if (height > 0.5f) return call(GetBody(isFirst ? contacts.getBody1() : contacts.getBody0()));
+            if (height <= 0.5f) continue;
+            call(GetBody(isFirst ? contacts.getBody1() : contacts.getBody0()));
+            break;
         }
     }
 }

@@ -268,6 +268,7 @@ TEST_F(PhysicsWorldTest, WhatIsMovedTakesAlongWhatLiesOnItAndPushesWhatIsInItsWa
         IPhysicsBody* table = AddBox({}, {100, 100, 40}, falls);
         IPhysicsBody* crate = AddBox({30, 0, 40}, {30, 30, 30});
         IPhysicsBody* book = AddBox({30, 0, 70}, {9, 6, 1});
+        IPhysicsBody* vase = AddBox({-30, 20, 40}, {8, 8, 12});
         IPhysicsBody* box = AddBox({100, 0, 0}, {20, 20, 20});
         IPhysicsBody* far = AddBox({0, 300, 0}, {20, 20, 20});
         const auto expectAt = [](const IPhysicsBody* body, const Vector& place) {
@@ -281,6 +282,7 @@ TEST_F(PhysicsWorldTest, WhatIsMovedTakesAlongWhatLiesOnItAndPushesWhatIsInItsWa
         }
         expectAt(crate, {150, 0, 40});
         expectAt(book, {150, 0, 70});
+        expectAt(vase, {90, 20, 40});
         expectAt(box, {180, 0, 0});
         table->SetTransform({{0, 600, 200}, 1, AngleQuaternion({0, 90, 0})}); // over all that is between
         world->Step(1.0f / 60);
@@ -290,7 +292,7 @@ TEST_F(PhysicsWorldTest, WhatIsMovedTakesAlongWhatLiesOnItAndPushesWhatIsInItsWa
         Run(0.1f);
         expectAt(far, {0, 300, 50});
         expectAt(box, {180, 0, 50});
-        for (IPhysicsBody* body : {ground, table, crate, book, box, far}) world->DestroyBody(body);
+        for (IPhysicsBody* body : {ground, table, crate, book, vase, box, far}) world->DestroyBody(body);
     }
 }
 
