@@ -53,7 +53,9 @@ std::optional<btTransform> PhysicsBody::GetWay() const {
 }
 
 void PhysicsBody::GoAlong(const btTransform& way) {
+    const btTransform before = m_pBody->getWorldTransform();
     SetPlace(way * GetPlace());
+    StopAtObstacles(before);
     m_Settled = m_pBody->getWorldTransform();
 }
 
@@ -182,9 +184,10 @@ struct FirstObstacle final : btCollisionWorld::ClosestRayResultCallback {
         : ClosestRayResultCallback(from, to), m_Body(body) {}
     bool needsCollision(btBroadphaseProxy* proxy) const override {
         const auto& other = *static_cast<const btRigidBody*>(proxy->m_clientObject);
-        return (other.isStaticOrKinematicObject() || IsHeavyAndSlow(other)) &&
-               m_Body.GetBullet().checkCollideWith(&other) &&
-               m_Body.CollidesWith(*static_cast<const PhysicsBody*>(other.getUserPointer()));
+        const auto& owner = *static_cast<const PhysicsBody*>(other.getUserPointer());
+        return proxy->m_collisionFilterGroup & m_collisionFilterMask && !owner.GetWay() &&
+               (other.isStaticOrKinematicObject() || IsHeavyAndSlow(other)) &&
+               m_Body.GetBullet().checkCollideWith(&other) && m_Body.CollidesWith(owner);
     }
     bool IsHeavyAndSlow(const btRigidBody& other) const {
         const btRigidBody& body = m_Body.GetBullet();
@@ -216,12 +219,38 @@ btVector3 PhysicsBody::FindWayBack(const btTransform& before, const RayTest& tes
 
 bool PhysicsBody::GetDraggedBounds(btVector3& mins, btVector3& maxs) const {
     const std::optional<btTransform> way = GetWay();
-    if (!way) return false;
-    const btTransform& now = m_pBody->getWorldTransform();
-    const btVector3 before = (way->inverse() * now).getOrigin() - now.getOrigin();
-    m_pBody->getAabb(mins, maxs);                           // where it is now,
-    mins.setMin(mins + before), maxs.setMax(maxs + before); // and where it was
-    return before.length() < (maxs - mins).length() - before.length();
+    return way && GetBoundsSince(way->inverse() * m_pBody->getWorldTransform(), mins, maxs);
+}
+
+bool PhysicsBody::GetBoundsSince(const btTransform& before, btVector3& mins, btVector3& maxs) const {
+    const btVector3 back = before.getOrigin() - m_pBody->getWorldTransform().getOrigin();
+    m_pBody->getAabb(mins, maxs);                       // where it is now,
+    mins.setMin(mins + back), maxs.setMax(maxs + back); // and where it was
+    const float length = std::min(back.length(), (back + m_HeldBack).length());
+    return length < (maxs - mins).length() - length;
+}
+
+void PhysicsBody::StopWhereDragged() {
+    if (const std::optional<btTransform> way = GetWay()) StopAtObstacles(way->inverse() * m_pBody->getWorldTransform());
+}
+
+void PhysicsBody::StopAtObstacles(const btTransform& before) {
+    btVector3 mins, maxs, held(0, 0, 0);
+    if (m_pBody->isStaticOrKinematicObject()) return;
+    constexpr int kWalls = 3; // that meet in a corner
+    for (int i = 0; i < kWalls && GetBoundsSince(before, mins, maxs); ++i) {
+        const btVector3 back = FindWayBack(before, [this](btCollisionWorld::ClosestRayResultCallback& ray) {
+            ray.m_collisionFilterMask = btBroadphaseProxy::StaticFilter;
+            m_World.rayTest(ray.m_rayFromWorld, ray.m_rayToWorld, ray);
+        });
+        if (back.isZero()) break;
+        btTransform& place = m_pBody->getWorldTransform();
+        place.setOrigin(place.getOrigin() + back);
+        held -= back;
+    }
+    m_pBody->setInterpolationWorldTransform(m_pBody->getWorldTransform());
+    const bool isFloor = held.dot(m_World.getGravity().normalized()) > held.length() / 2;
+    m_HeldBack = isFloor ? held : btVector3(0, 0, 0);
 }
 
 void PhysicsBody::TestRay(btCollisionWorld::ClosestRayResultCallback& ray) const {

@@ -41,6 +41,8 @@ public:
     void Wake();
     // By what its owner has moved it since the last update.
     std::optional<btTransform> GetWay() const;
+    // What falls and was dragged into something solid goes back in front of it, unless that was moved, too.
+    void StopWhereDragged();
     // It falls, and its owner hasn't moved it. Then others may (moves.h).
     bool CanGoAlong() const { return !m_pBody->isStaticOrKinematicObject() && !m_bChanged; }
     void GoAlong(const btTransform& way);
@@ -64,6 +66,9 @@ private:
     using RayTest = std::function<void(btCollisionWorld::ClosestRayResultCallback& ray)>;
     // How far it has to go back to be in front of what it has got behind, on its way from there.
     btVector3 FindWayBack(const btTransform& from, const RayTest& test) const;
+    // As GetDraggedBounds, for the way from there.
+    bool GetBoundsSince(const btTransform& before, btVector3& mins, btVector3& maxs) const;
+    void StopAtObstacles(const btTransform& before);
     void RestWhenStill(float seconds);
     void SlowDown(float factor);
     float GetDrag() const; // of its joints: the share of its speed that it loses in a second
@@ -80,7 +85,9 @@ private:
     btVector3 m_MassCenter{0, 0, 0};
     btTransform m_Settled = btTransform::getIdentity(); // of the mass, where it last was
     std::optional<btTransform> m_MovedFrom;             // by its owner, since the last update
-    btTransform m_Still = btTransform::getIdentity();   // of the mass, from which it hasn't gone away for so long
+    // By what it stayed above the floor. Who drags it on, into the floor, begins from there.
+    btVector3 m_HeldBack{0, 0, 0};
+    btTransform m_Still = btTransform::getIdentity(); // of the mass, from which it hasn't gone away for so long
     float m_flStill = 0;
     PhysicsMotion m_Motion = PhysicsMotion::Static;
     Inertia m_Inertia;

@@ -36,6 +36,7 @@ void MoveOthersAlong(btDynamicsWorld& world) {
     std::vector<PhysicsBody*> falling;
     for (int i = 0; i < world.getNumCollisionObjects(); ++i) {
         PhysicsBody* body = GetBody(world.getCollisionObjectArray()[i]);
+        body->StopWhereDragged();
         if (const std::optional<btTransform> way = body->GetWay()) moves.push_back({body, *way});
         if (body->CanGoAlong()) falling.push_back(body);
     }

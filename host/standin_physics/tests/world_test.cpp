@@ -296,6 +296,34 @@ TEST_F(PhysicsWorldTest, WhatIsMovedTakesAlongWhatLiesOnItAndPushesWhatIsInItsWa
     }
 }
 
+// Who drags something gives it a place that goes on into the floor, or behind the wall, wherever the thing is by now.
+TEST_F(PhysicsWorldTest, WhatIsDraggedStopsAtFloorsAndPushesNothingThroughThem) {
+    AddGround();
+    AddBox({200, 0, 0}, {8, 600, 200}, false);
+    IPhysicsBody* below = AddBox({}, {9, 6, 1});
+    const struct {
+        Vector at, size, way; // in a picture
+    } cases[] = {
+        {{500, 0, 0}, {9, 6, 1}, {0, 0, -1}},
+        {{500, 100, 0}, {30, 30, 30}, {0, 0, -9}},
+        {{500, 200, 0}, {100, 8, 2}, {0, 0, -0.1f}},
+        {{0, 0, 1}, {30, 30, 30}, {0, 0, -2}},
+        {{170, 100, 0}, {30, 30, 30}, {1, 0, 0}},
+    };
+    std::vector<IPhysicsBody*> dragged;
+    for (const auto& test : cases) dragged.push_back(AddBox(test.at, test.size));
+    Run(1);
+    for (int i = 1; i <= 30; ++i) {
+        for (size_t k = 0; k < dragged.size(); ++k)
+            dragged[k]->SetTransform({cases[k].at + cases[k].way * float(i), 1, Quaternion()});
+        world->Step(1.0f / 60);
+    }
+    Run(1);
+    for (const IPhysicsBody* body : dragged) EXPECT_NEAR(body->GetTransform().position.z, 0, 1.2f);
+    EXPECT_NEAR(below->GetTransform().position.z, 0, 1);
+    EXPECT_LT(dragged.back()->GetTransform().position.x, 190);
+}
+
 // The second body is an arm to one side, which its weight turns about the joint's axis Z.
 TEST_F(PhysicsWorldTest, JointsTurnAsFarAsTheirRangeSays) {
     constexpr float kRadians = 0.0174533f;
