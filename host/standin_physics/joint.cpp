@@ -89,7 +89,12 @@ void PhysicsJoint::Make() {
         const float turn = 2 * SIMD_PI * axis.frequency * kStep;
         m_pConstraint->setParam(BT_CONSTRAINT_STOP_ERP, turn / (turn + 2 * std::max(axis.damping, 0.1f)), i);
     }
-    m_World.addConstraint(m_pConstraint.get(), !m_Settings.bodiesCollide);
+    // Only like this do the bodies know the joint.
+    m_World.addConstraint(m_pConstraint.get(), true);
+    if (!m_Settings.bodiesCollide) return;
+    const auto [first, second] = GetBullet();
+    first->setIgnoreCollisionCheck(second, false);
+    second->setIgnoreCollisionCheck(first, false);
 }
 
 void PhysicsJoint::ComeTogether(float seconds) {

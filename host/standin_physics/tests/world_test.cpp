@@ -324,6 +324,27 @@ TEST_F(PhysicsWorldTest, WhatIsDraggedStopsAtFloorsAndPushesNothingThroughThem) 
     EXPECT_LT(dragged.back()->GetTransform().position.x, 190);
 }
 
+// One end of a chain lies on a table, the other one hangs down.
+TEST_F(PhysicsWorldTest, WhatHangsOnAJointGoesAlongWithItsNeighbour) {
+    for (const bool bodiesCollide : {false, true}) {
+        KPhysXAggregateData_t data = MakeChain(JOINT_SPHERICAL, 4);
+        for (KPhysXBodyPart_t& part : data.m_parts) part.m_flMass = &part == &data.m_parts[0] ? 100 : 1;
+        for (KPhysXJoint_t& joint : data.m_joints) joint.m_bEnableCollision = bodiesCollide;
+        IPhysicsBody* table = AddBox({}, {100, 100, 100}, false);
+        IPhysicsAggregate* chain = world->CreateAggregate(data, {{35, 0, 105}, 1, Quaternion()});
+        chain->SetCollisionAttributes({.interactAs = kSolid, .interactWith = kSolid, .group = 4});
+        chain->SetMotion(PhysicsMotion::Dynamic);
+        Run(0.2f);
+        const float height = chain->GetBody(3)->GetTransform().position.z;
+        EXPECT_LT(height, 100);
+        table->SetTransform({{0, 0, 5000}, 1, Quaternion()});
+        world->Step(1.0f / 60);
+        EXPECT_NEAR(chain->GetBody(3)->GetTransform().position.z, height + 5000, 5) << bodiesCollide;
+        world->DestroyAggregate(chain);
+        world->DestroyBody(table);
+    }
+}
+
 // The second body is an arm to one side, which its weight turns about the joint's axis Z.
 TEST_F(PhysicsWorldTest, JointsTurnAsFarAsTheirRangeSays) {
     constexpr float kRadians = 0.0174533f;
