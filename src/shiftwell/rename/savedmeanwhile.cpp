@@ -22,6 +22,7 @@ void SavedMeanwhile::NoteOwn(const CopyRenameFileEntry_t& entry) {
 
 SavedMeanwhile::SavedFiles SavedMeanwhile::FindSavedFiles() const {
     SavedFiles saved;
+    if (IsHostGone()) return saved;
     for (const auto& [name, time] : GetAssetsCache().FindSavedFiles()) {
         // What an old name leads to now was hidden until then, and is known by its path.
         const auto known = m_KnownTimes.find(name);
@@ -56,7 +57,8 @@ CUtlVector<CUtlString> SavedMeanwhile::ForEachFollower(const std::function<void(
     while (!saved.empty() && turns > 0) {
         saved = WaitForWriters(std::move(saved), turns);
         for (const auto& [name, time] : saved) m_KnownTimes[name] = time;
-        std::ranges::for_each(FindFollowers(saved), follow);
+        for (CCopyRename_Base* file : FindFollowers(saved))
+            if (!IsHostGone()) follow(file);
         saved = FindSavedFiles();
     }
     return GetNames(saved);

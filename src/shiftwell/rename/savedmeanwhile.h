@@ -1,6 +1,7 @@
 #pragma once
 // Other programs save files while a move goes on, and these may name the old places again.
 
+#include "copyrename/hostconnection.h"
 #include "copyrename/request.h"
 
 #include <functional>
@@ -8,14 +9,15 @@
 #include <string>
 #include <unordered_map>
 
-class SavedMeanwhile {
+class SavedMeanwhile : UsesHost {
 public:
     explicit SavedMeanwhile(CopyRenameRequest_t& request);
     // The run itself has just written the file of this entry.
     void NoteOwn(const CopyRenameFileEntry_t& entry);
     // Hands over who was saved since the move began, and names a file that has left its place, until nobody saves any
     // more. Answers which files are still being saved after some seconds. For the end of the move, and once more after
-    // the compile. The followers belong to the request from then on.
+    // the compile. The followers belong to the request from then on. There are none once the host is gone: the files of
+    // another workspace are called alike, and nothing of theirs has moved.
     CUtlVector<CUtlString> ForEachFollower(const std::function<void(CCopyRename_Base*)>& follow);
     // Whether such a file was saved once more since it was handed over. Then it will come again.
     bool WasSavedAgain(const CopyRenameFileEntry_t& entry) const;

@@ -7,8 +7,11 @@
 #include "iface/assetsystem.h"
 #include "iface/globals.h"
 #include "lost_perforce.h"
+#include "morv0/files.h"
+#include "morv0/tests/temp_folder.h"
 #include "shiftwell/rename/renamelistview.h"
 #include "shiftwell/rename/renamerow.h"
+#include "shiftwell/runs/assetrun.h"
 #include "shiftwell/widgets/filterbox.h"
 #include "standin/testworkspace.h"
 
@@ -189,6 +192,32 @@ TEST_F(RenameDialog, AMoveCanBeCancelledAnywhereAndGoneOnWith) {
         EXPECT_EQ(workspace.Read("content/village/move_to/house.kdata"), "move_to/wall.kdata\n");
         EXPECT_EQ(workspace.Read("content/village/move_to/wall.kdata"), "move_to/house.kdata\n");
     }
+}
+
+// The files there are called like those of the old one, and have not moved.
+TEST_F(RenameDialog, AMoveEndsWhenTheHostOpensAnotherWorkspace) {
+    const std::pair<std::string, std::string> files[] = {{"content/village/house.kdata", "wall.kdata\n"},
+                                                         {"content/village/wall.kdata", ""},
+                                                         {"content/village/street.kdata", "house.kdata\n"}};
+    const TestWorkspace workspace{files[0], files[1], files[2]};
+    const TempFolder other;
+    for (const auto& [name, content] : files) other.Put(name, content);
+    OpenHostWorkspace();
+    Open("house.kdata", true);
+    bool hasChanged = false;
+    QTimer host;
+    QObject::connect(&host, &QTimer::timeout, m_pDialog, [&] {
+        auto* progress = m_pDialog->findChild<QProgressDialog*>();
+        if (hasChanged || !progress || !progress->labelText().startsWith("Removing 2")) return;
+        hasChanged = true;
+        SetWorkspaceFolder(other.path);
+    });
+    host.start(0);
+    Button("Go!")->click();
+    WaitUntil([&] { return hasChanged && !CAssetRun::IsActive(); });
+    for (const auto& [name, content] : files) EXPECT_EQ(other.Get(name), content) << name;
+    delete m_pDialog;
+    CloseHostWorkspace();
 }
 
 // A box is as high as its text, and "OK" must stay on the screen.
