@@ -144,12 +144,11 @@ std::optional<std::string> GetModRelativePath(TextView path) {
 // --- Names ---
 
 std::string NormalizeFileName(TextView name) {
-    if (!name.empty() && IsPathSeparator(name.front())) name.remove_prefix(1);
     std::string result;
     result.reserve(name.size());
     bool hasDots = false; // or separators that follow one another
     for (char c : name) {
-        if (c == '"') continue;
+        if (c == '"' || (result.empty() && IsPathSeparator(c))) continue;
         c = c == '\\' ? '/' : LowerChar(c);
         if (result.empty() || result.back() == '/') hasDots |= c == '.' || c == '/';
         result += c;

@@ -13,6 +13,8 @@ TEST(Names, HaveOneForm) {
                                                 {"\\models\\\\props\\.\\box.kmdl", "models/props/box.kmdl"},
                                                 {"\"a\"/../b.tga", "b.tga"},
                                                 {"../up.tga", "../up.tga"},
+                                                {"//props\\box.kmdl", "props/box.kmdl"},
+                                                {"\"/props/box.kmdl\"", "props/box.kmdl"},
                                                 {nullptr, ""}};
     for (const auto& [name, normal] : kCases) EXPECT_EQ(NormalizeFileName(name), normal);
 }
