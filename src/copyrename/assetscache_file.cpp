@@ -22,7 +22,7 @@
 
 static constexpr const char* kFileName = "{mod}dev/move_assetcache_temp.data";
 // Raise it when handlers find other references than before: all files are examined once more then.
-static constexpr uint8_t kListingRules = 7;
+static constexpr uint8_t kListingRules = 8;
 
 namespace {
 

@@ -101,5 +101,13 @@ const FileKind_t* FindFileKind(TextView fileName) {
 bool IsHandledExtension(TextView extension) {
     return FindKindOfExtension(extension) || IsAdditionalExtension(extension);
 }
+
+TextView GetSourceName(TextView reference) {
+    constexpr std::string_view kCompiled = "_c";
+    if (!EndsWithNoCase(reference, kCompiled)) return reference;
+    const TextView source = reference.substr(0, reference.size() - kCompiled.size());
+    return FindKindOfExtension(GetFileExtension(source)) ? source : reference;
+}
+
 bool IsBitmapExtension(TextView extension) { return HasExtension(g_BitmapExtensions, extension); }
 bool IsAdditionalExtension(TextView extension) { return HasExtension(kAdditionalExtensions, extension); }

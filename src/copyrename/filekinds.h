@@ -60,6 +60,8 @@ extern const FileKind_t g_AdditionalKind, g_PlaceholderKind;
 
 // Whether a reference to a file with this extension can be followed.
 bool IsHandledExtension(TextView extension);
+// Some files name what was compiled from another one: "models/crate.kmdl" for "models/crate.kmdl_c". All else stays.
+TextView GetSourceName(TextView reference);
 bool IsBitmapExtension(TextView extension);
 // Plain source files without a handler of their own: scripts, collision data and the like.
 bool IsAdditionalExtension(TextView extension);

@@ -114,7 +114,7 @@ void CCopyRename_KV3File::FixupText(CReferenceVisitor& visit, KeyValues3& text, 
     if (!old.IsEmpty() && GetFileExtension(old).empty())
         for (const auto& [name, extension] : m_Document.typedMembers)
             if (K_stricmp_fast(member, name) == 0) old += std::string(extension);
-    const std::string extension = GetFileExtension(old);
+    const std::string extension = GetFileExtension(GetSourceName(old));
     if (!isMarked && (extension.empty() || !(m_Document.anyExtension || IsHandledExtension(extension)))) return;
     const bool isOptional =
         !m_Document.optionalMember.empty() && K_stricmp_fast(member, m_Document.optionalMember) == 0;

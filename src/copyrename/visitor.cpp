@@ -45,11 +45,13 @@ std::optional<CUtlString> CReferenceVisitor::operator()(TextView reference, bool
     const bool hasPrefix = StartsWithNoCase(reference, kPrefix);
     if (hasPrefix) reference.remove_prefix(kPrefix.size());
     if (reference.empty()) return std::nullopt;
+    const TextView name = GetSourceName(reference);
     if (IsListing()) {
-        m_Handler.AddChildReference(reference, optional ? EReferenceKind::Optional : EReferenceKind::Required);
+        m_Handler.AddChildReference(name, optional ? EReferenceKind::Optional : EReferenceKind::Required);
         return std::nullopt;
     }
-    std::optional<CUtlString> newName = FindNewName(reference, reference.starts_with('.'));
+    std::optional<CUtlString> newName = FindNewName(name, name.starts_with('.'));
+    if (newName) newName->append(reference.substr(name.size()));
     if (newName && hasPrefix) {
         FixSlashes(*newName);
         newName->insert(0, kPrefix);

@@ -22,8 +22,8 @@ public:
     CReferenceVisitor(CCopyRename_Base& handler, const CopyRenameRequest_t& request, const CopyRenameFileEntry_t& file,
                       CBufferString& report, bool isCheck = false);
 
-    // The text that takes the reference's place; nothing when it stays. "ref://" before a name is kept. `optional`: the
-    // file can do without the other one.
+    // The text that takes the reference's place; nothing when it stays. "ref://" before a name is kept, and so is
+    // the "_c" of a compiled file. `optional`: the file can do without the other one.
     std::optional<CUtlString> operator()(TextView reference, bool optional = false);
 
     // The same for a name that counts from the file's own folder. The answer is a whole name.

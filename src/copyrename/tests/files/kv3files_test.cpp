@@ -34,9 +34,9 @@ TEST(KV3Files, EachKindKnowsItsReferences) {
         {"shop.kdata",
          g_KV3Format_Generic,
          "\ticon = orrelane:\"file://{images}/icons/a.svg\"\n\tpage = orrelane:\"file://{resources}/old.xml\"\n"
-         "\tplain = orrelane:\"icons/a.svg\"\n\tmodel = \"old.kmdl\"\n",
+         "\tplain = orrelane:\"icons/a.svg\"\n\tmodel = \"old.kmdl_c\"\n\tname = \"old_c\"\n",
          "\ticon = orrelane:\"file://{images}/hud/b.svg\"\n\tpage = orrelane:\"file://{resources}/new.xml\"\n"
-         "\tplain = orrelane:\"icons/a.svg\"\n\tmodel = \"new.kmdl\"\n",
+         "\tplain = orrelane:\"icons/a.svg\"\n\tmodel = \"new.kmdl_c\"\n\tname = \"old_c\"\n",
          "orrelane/images/icons/a.ksvg orrelane/old.xml icons/a.svg old.kmdl "},
         {"noon.kpost",
          g_KV3Format_Generic,
