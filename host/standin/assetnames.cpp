@@ -50,6 +50,26 @@ private:
     size_t m_nBegin, m_nEnd;
 };
 
+// Whether a comment has begun in the last line of the text. Binary data has neither lines nor comments.
+bool EndsInComment(std::string_view text) {
+    constexpr size_t kLongestLine = 1000;
+    size_t begin = text.size();
+    while (begin > 0 && (uint8_t(text[begin - 1]) >= ' ' || text[begin - 1] == '\t'))
+        if (text.size() - --begin > kLongestLine) return false;
+    if (begin > 0 && text[begin - 1] != '\n' && text[begin - 1] != '\r') return false;
+    bool isQuoted = false;
+    for (size_t i = begin; i < text.size(); ++i) {
+        const bool isAfterWord = i > begin && uint8_t(text[i - 1]) > ' ';
+        if (text[i] == '"')
+            isQuoted = !isQuoted;
+        else if (text[i] == '\\' && isQuoted)
+            ++i;
+        else if (!isQuoted && !isAfterWord && text.substr(i).starts_with("//"))
+            return true;
+    }
+    return false;
+}
+
 } // namespace
 
 void FindAssetNames(std::string_view data, const AssetNameFn& isAsset, const AssetNameFn& missing) {
@@ -66,6 +86,10 @@ void FindAssetNames(std::string_view data, const AssetNameFn& isAsset, const Ass
         size_t end = dot + 1;
         while (end < data.size() && end - dot <= kLongestExtension + 1 && IsExtensionCharacter(data[end])) ++end;
         if (end == dot + 1 || !FindAssetKind(data.substr(dot + 1, end - dot - 1))) continue;
+        if (EndsInComment(data.substr(0, dot))) {
+            used = end;
+            continue;
+        }
         size_t begin = dot;
         while (begin > used && kPathCharacters[uint8_t(data[begin - 1])]) --begin;
         if (begin == dot) continue;

@@ -11,7 +11,8 @@
 namespace {
 
 const std::initializer_list<TestWorkspace::File> kFiles = {
-    {"content/village/materials/Plaster.kmat", "Layer0 { TextureColor \"materials/plaster_color.tga\" }"},
+    {"content/village/materials/Plaster.kmat",
+     "// was materials/old.kmat\nLayer0 { TextureColor \"materials/plaster_color.tga\" // and models/house.kmdl\n}"},
     {"content/village/materials/plaster_color.tga", "image"},
     {"content/village/models/house.kmdl",
      "m = [ resource:\"materials/plaster.kmat\", resource_name:\"models/door.kmdl\", \"missing/later.kmat\" ]"},
