@@ -11,6 +11,7 @@
 #include <atomic>
 #include <functional>
 #include <memory>
+#include <span>
 #include <unordered_set>
 
 class CCopyRename_Base;
@@ -44,8 +45,10 @@ public:
     // other programs save files at any time, and looking for them takes a moment for the whole content.
     void UpdateCacheWithUI(QWidget* parent);
     bool IsUpToDate() const { return m_State == State::UpToDate; }
-    // The files that were saved or added since the last update and may refer to others, with their times. Opens none.
-    CUtlVector<std::pair<CUtlString, int64_t>> FindSavedFiles();
+    // The files that were saved or added since then and may refer to others, with their times. Opens none. `before` is
+    // what GetFileTimes answered: a window may have updated the cache meanwhile.
+    CUtlVector<std::pair<CUtlString, int64_t>> FindSavedFiles(std::span<const int64_t> before);
+    std::vector<int64_t> GetFileTimes() const; // at the last update, by entry
     // Reads the graph as the last update left it, which UpdateCacheWithUI does by itself. Who is named by whom is only
     // known after that.
     void LoadCacheFile();

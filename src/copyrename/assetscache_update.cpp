@@ -118,7 +118,13 @@ std::unordered_set<std::string> CAssetsCache::AddHiddenFiles(const CUtlVector<IA
     return all;
 }
 
-CUtlVector<std::pair<CUtlString, int64_t>> CAssetsCache::FindSavedFiles() {
+std::vector<int64_t> CAssetsCache::GetFileTimes() const {
+    std::vector<int64_t> times;
+    for (const CacheFile_t& entry : m_Entries) times.push_back(entry.fileTime);
+    return times;
+}
+
+CUtlVector<std::pair<CUtlString, int64_t>> CAssetsCache::FindSavedFiles(std::span<const int64_t> before) {
     if (m_State == State::NotLoaded) return {};
     CUtlVector<IAsset*> assets;
     g_pAssetSystem->GetAllAssets(&assets, false);
@@ -131,7 +137,8 @@ CUtlVector<std::pair<CUtlString, int64_t>> CAssetsCache::FindSavedFiles() {
     });
     CUtlVector<std::pair<CUtlString, int64_t>> files;
     for (int i = 0; i < m_Entries.Count(); ++i)
-        if (times[i] != 0 && times[i] != m_Entries[i].fileTime) files.emplace_back(m_Entries[i].name, times[i]);
+        if (times[i] != 0 && (i >= int(before.size()) || times[i] != before[i]))
+            files.emplace_back(m_Entries[i].name, times[i]);
     return files;
 }
 

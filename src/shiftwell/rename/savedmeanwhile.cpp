@@ -10,7 +10,8 @@
 #include <algorithm>
 #include <thread>
 
-SavedMeanwhile::SavedMeanwhile(CopyRenameRequest_t& request) : m_Request(request) {
+SavedMeanwhile::SavedMeanwhile(CopyRenameRequest_t& request)
+    : m_Request(request), m_TimesBefore(GetAssetsCache().GetFileTimes()) {
     for (const CopyRenameFileEntry_t& entry : request.entries)
         if (entry.bMove && !IsSameAssetName(entry.sourceName, entry.destinationName))
             m_Renamed.emplace(entry.sourceName, entry.handler);
@@ -23,7 +24,7 @@ void SavedMeanwhile::NoteOwn(const CopyRenameFileEntry_t& entry) {
 SavedMeanwhile::SavedFiles SavedMeanwhile::FindSavedFiles() const {
     SavedFiles saved;
     if (IsHostGone()) return saved;
-    for (const auto& [name, time] : GetAssetsCache().FindSavedFiles()) {
+    for (const auto& [name, time] : GetAssetsCache().FindSavedFiles(m_TimesBefore)) {
         // What an old name leads to now was hidden until then, and is known by its path.
         const auto known = m_KnownTimes.find(name);
         if (!m_Renamed.contains(name) && (known == m_KnownTimes.end() || known->second != time)) saved[name] = time;

@@ -29,6 +29,7 @@ private:
     CUtlVector<CCopyRename_Base*> FindFollowers(const SavedFiles& saved);
 
     CopyRenameRequest_t& m_Request;
+    const std::vector<int64_t> m_TimesBefore;                           // of the dependency cache
     std::unordered_map<std::string, const CCopyRename_Base*> m_Renamed; // by their old names
     std::unordered_map<std::string, int64_t> m_KnownTimes; // by name: of what the run has written or looked at
 };

@@ -337,6 +337,7 @@ TEST(MoveAssets, FilesThatOthersSaveMeanwhileFollow) {
             camp.Write("content/village/smartprops/new.ksmart",
                        SmartProp("\tm_Children = [ { _class = \"CSmartPropElement_SmartProp\" m_sSmartProp = "
                                  "resource:\"./tent.ksmart\" } ]\n"));
+            if (calls % 2 == 0) GetAssetsCache().UpdateCacheWithUI(nullptr); // as a window does that opens
         });
         const Outcome outcome = Move({"smartprops/tent.ksmart"}, Settings(true, true));
         EXPECT_TRUE(outcome.succeeded) << outcome.report;
