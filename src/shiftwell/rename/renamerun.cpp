@@ -192,7 +192,7 @@ private:
             const NameProblem_t problem = CheckName(entry);
             const bool isDone = m_Run.Check(GetOperation(entry)(m_Request, entry, &m_Report));
             if (problem.text) Warn(problem.text, problem.path);
-            if (isDone) NoteInheritedFiles(entry);
+            if (isDone) NoteInheritedFiles(entry), NoteLostFiles(entry);
             if (const CUtlString& name = m_Files[row].leftReferrer; isDone && !name.empty())
                 Warn("Goes on naming this file by its old name, in a block that doesn't follow moves", name);
             Keep(m_Files[row].copied);
@@ -212,6 +212,21 @@ private:
                 names += (names.empty() ? "" : ", ") + file.name;
         }
         if (!names.empty()) Warn("What belonged to a file of this name stays, and belongs to the new one now", names);
+    }
+
+    void NoteLostFiles(const CopyRenameFileEntry_t& entry) {
+        if (!entry.bMove || IsSameAssetName(entry.sourceName, entry.destinationName)) return;
+        const bool hasSlices = std::ranges::any_of(FindLinkedFiles(entry.sourceName), &LinkedFile_t::isSlice);
+        if (hasSlices && !ParseFirstSliceName(entry.destinationName))
+            Warn("Without the number of a first slice, this image finds no others", entry.destinationName);
+        for (const CCopyRename_Base* image : entry.handler->m_Parents) {
+            if (!entry.handler->BelongsTo(*image)) continue;
+            const auto isOfImage = [&](const CopyRenameFileEntry_t& move) { return move.handler == image; };
+            const auto move = std::ranges::find_if(m_Moves.entries, isOfImage);
+            const CUtlString& name = move == m_Moves.entries.end() ? image->m_sFileName : move->destinationName;
+            if (!IsSameAssetName(entry.handler->GetLinkedFileName(name), entry.destinationName))
+                Warn("Is lost for this image, which finds it by its name", name);
+        }
     }
 
     bool RewriteReferences() {

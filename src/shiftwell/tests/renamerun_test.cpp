@@ -749,6 +749,30 @@ TEST(MoveAssets, AnImageMovesTogetherWithItsMipImages) {
     EXPECT_EQ(camp.FindMissingFiles(), "");
 }
 
+TEST(MoveAssets, TellsWhichImageLosesASlice) {
+    const std::string first = "materials/fog_z000.tga", second = "materials/fog_z001.tga";
+    const char* const kWarnings[] = {"Without the number of a first slice, this image finds no others",
+                                     "Is lost for this image, which finds it by its name"};
+    const struct {
+        std::vector<CampFile> files;
+        int warning; // -1: none
+    } cases[] = {
+        {{{first, "a/fog_z000.tga", true}}, -1},
+        {{{first, "a/smoke_z00.tga", true}, {second, "a/smoke_z01.tga", true}}, -1},
+        {{{first, "a/fog.tga", true}}, 0},
+        {{{second, "a/fog_z001.tga", true}}, 1},
+    };
+    for (const auto& [files, warning] : cases) {
+        Camp camp;
+        for (const std::string& name : {first, second}) camp.Write("content/village/" + name, "");
+        camp.Reopen();
+        const Outcome outcome = TransferEach(files);
+        EXPECT_TRUE(outcome.succeeded);
+        for (int i = 0; i < 2; ++i)
+            EXPECT_EQ(outcome.report.find(kWarnings[i]) != std::string::npos, i == warning) << outcome.report;
+    }
+}
+
 // A scene with a material.
 constexpr const char kCrate[] =
     "<!-- dmx encoding keyvalues2_noids 4 format model 22 -->\n\"DmElement\"\n{\n\t\"model\" \"DmeModel\"\n"
