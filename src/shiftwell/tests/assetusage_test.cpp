@@ -138,6 +138,12 @@ TEST_F(MoveUnused, Reports) {
     EXPECT_NE(list.find("+/maps/square.kpk<br>+/maps/square.nav<br>"), list.npos) << list;
 }
 
+TEST_F(MoveUnused, ReportsOnWhatWasSavedWhileTheWindowIsOpen) {
+    m_Content.Write("content/village/square.kdata", "square/bench.kdata\nsquare/old.kdata\n");
+    const CBufferString report = m_pDialog->WriteReport();
+    EXPECT_NE(report.find("<h2>2 Good Assets in asset folders:"), report.npos) << report;
+}
+
 TEST_F(MoveUnused, TreesKeepWhatIsExpandedAndSelected) {
     CQCombinedAssetTreeModel model;
     CQCombinedAssetTree tree(&model, 200);

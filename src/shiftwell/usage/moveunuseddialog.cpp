@@ -50,8 +50,11 @@ void CQMoveUnusedDialog::CreateWidgets() {
 
     auto* excludeList = new QPushButton(tr("Generate Exclude.Filelist"));
     auto* report = new QPushButton(tr("Generate Report"));
-    connect(excludeList, &QPushButton::clicked, this, [this] { ShowReportWindow("Report", WriteExcludeList()); });
-    connect(report, &QPushButton::clicked, this, [this] { ShowReportWindow("Report", WriteReport()); });
+    const auto show = [](const CBufferString& text) {
+        if (!text.empty()) ShowReportWindow("Report", text);
+    };
+    connect(excludeList, &QPushButton::clicked, this, [=, this] { show(WriteExcludeList()); });
+    connect(report, &QPushButton::clicked, this, [=, this] { show(WriteReport()); });
     auto* buttons = new QHBoxLayout;
     buttons->addWidget(excludeList);
     buttons->addWidget(report);
@@ -85,18 +88,16 @@ void CQMoveUnusedDialog::Load() {
                             "initial set of loaded files.\n  </h3> "));
     if (IsHostGone()) return;
     const double start = Plat_FloatTime();
-    GetAssetsCache().UpdateCacheWithUI(this);
-    if (!GetAssetsCache().IsUpToDate()) {
-        close();
-        return;
-    }
     m_OpenedAssets = ReadOpenedAssets(m_Settings.openedFilesLog);
     CUtlVector<CUtlString> mapFolders;
     for (const IAsset* map : m_Maps) mapFolders.push_back('/' + K_FileBase(map->GetName()) + '/');
     m_pIncluded->setText(JoinPatterns(mapFolders) + ' '); // the next one can be typed right away
     m_pExcluded->setText(JoinPatterns(m_Settings.excludedPatterns));
     m_pIgnored->setText(JoinPatterns(m_Settings.ignoredPatterns));
-    IdentifyRequiredAssets();
+    if (!IdentifyRequiredAssets()) {
+        close();
+        return;
+    }
     Msg("ZURE Initial Load Elapsed time %f seconds\n", Plat_FloatTime() - start);
 }
 
@@ -107,11 +108,14 @@ void CQMoveUnusedDialog::ReadPatterns() {
     m_Patterns = {read(m_pIncluded), read(m_pExcluded), read(m_pIgnored)};
 }
 
-void CQMoveUnusedDialog::IdentifyRequiredAssets() {
+bool CQMoveUnusedDialog::IdentifyRequiredAssets() {
     m_EditTimer.stop();
+    GetAssetsCache().UpdateCacheWithUI(this); // files are saved and moved while the window is open
+    if (IsHostGone() || !GetAssetsCache().IsUpToDate()) return false;
     ReadPatterns();
     m_Usage = FindAssetUsage(m_Maps, m_Patterns, m_OpenedAssets);
     m_CombinedModel.Rebuild(*m_Usage.used);
+    return true;
 }
 
 void CQMoveUnusedDialog::ShowFullTree(bool isShown) {
@@ -128,11 +132,11 @@ void CQMoveUnusedDialog::ShowFullTree(bool isShown) {
 
 CBufferString CQMoveUnusedDialog::WriteReport() {
     if (m_pFullTreeCheck->isChecked()) return m_FullModel.WriteFolderReport();
-    IdentifyRequiredAssets();
+    if (!IdentifyRequiredAssets()) return {};
     return WriteUsageReport(m_Maps, m_Patterns, m_Usage);
 }
 
 CBufferString CQMoveUnusedDialog::WriteExcludeList() {
-    IdentifyRequiredAssets();
+    if (!IdentifyRequiredAssets()) return {};
     return WriteExcludeFileList(m_Maps, m_Patterns, m_Usage, m_Settings);
 }

@@ -21,6 +21,7 @@ public:
     explicit CQMoveUnusedDialog(const CUtlVector<IAsset*>& maps);
 
     const AssetUsage_t& GetUsage() const { return m_Usage; }
+    // Of the content as it is now; empty when the user doesn't wait until that is known.
     CBufferString WriteReport(); // of what is shown
     CBufferString WriteExcludeList();
 
@@ -28,7 +29,7 @@ private:
     void CreateWidgets();
     void Load();
     void ReadPatterns();
-    void IdentifyRequiredAssets();
+    bool IdentifyRequiredAssets(); // false when the user has stopped it, or the host is gone
     void ShowFullTree(bool isShown);
 
     const GameSettings_t m_Settings = GetGameSettings();
