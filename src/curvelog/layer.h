@@ -139,7 +139,7 @@ class CDmeLogLayer : public CDmElement {
     // --- Fewer keys, or evenly spaced ones ---
 
     // Removes keys that the others reproduce within the tolerance, which is the type's own unless given; a
-    // negative one removes nothing. Equal values at both ends become one key unless they are kept.
+    // negative one removes nothing. Equal values at both ends become one key unless they are kept, as along curves.
     void RemoveRedundantKeys(bool keepFlatEnds, std::optional<float> tolerance = {});
     // Replaces the keys of a range by samples at every `interval` + `offset` seconds and at both ends. `boundedOnly`:
     // nothing without both ends; else an open end is that of the keys. Returns the first and the last new key.
@@ -160,7 +160,7 @@ class CDmeLogLayer : public CDmElement {
     // A smooth way from the value at the start to that at the end, or one of them all the way. False without keys.
     bool InterpolateValuesOverRange(DmeTime_t start, DmeTime_t end, int componentMask, bool holdEnd, bool holdStart);
 
-    // Keys at the four times of the window, which change nothing. Returns their indices.
+    // Keys at the four times of the window, which leave straight and held curves as they are. Returns their indices.
     struct TimeSelectionKeys {
         int falloffLeft, holdLeft, holdRight, falloffRight;
     };

@@ -17,7 +17,7 @@ void AppendNeededKey(CTypedLogLayerSampleData<T>& keys, CDmeCurveInfo* info, Dme
                      int curveType, float tolerance, CurveSamples<T>* samples = nullptr);
 
 // The keys that reproduce the curve within the tolerance. Equal values at both ends become one key unless they are
-// kept.
+// kept, or the curve follows curve types.
 template <class T> CTypedLogLayerSampleData<T> ReduceKeys(const LogCurve<T>& curve, bool keepFlatEnds, float tolerance);
 
 template <class T> LogCurve<T> GetLogCurve(const CTypedLogLayerSampleData<T>& keys, CDmeCurveInfo* info) {
