@@ -242,22 +242,46 @@ const CMapTrelTileGrid* CMapTrelTileGrid::FindBaseGrid() const {
     return base == this ? nullptr : base;
 }
 
-// Layers follow those of the base map, one by one.
+// Which of the own layers follows each one of the base map: that of its name, which has been painted for it. One that
+// got another name there has kept its number. -1: it is new.
+static std::vector<int> FindFollowers(std::span<const CUtlString> own, std::span<const CUtlString> base) {
+    std::vector<int> followers(base.size(), -1);
+    const auto isFree = [&](size_t layer) { return !std::ranges::count(followers, int(layer)); };
+    for (size_t i = 0; i < base.size(); ++i)
+        for (size_t layer = 0; layer < own.size() && followers[i] < 0; ++layer)
+            if (own[layer] == base[i] && isFree(layer)) followers[i] = int(layer);
+    for (size_t i = 0; i < std::min(base.size(), own.size()); ++i)
+        if (followers[i] < 0 && isFree(i)) followers[i] = int(i);
+    return followers;
+}
+
+std::vector<CUtlString> CMapTrelTileGrid::GetLayerNames() const {
+    std::vector<CUtlString> names;
+    for (const auto& layer : m_Layers) names.push_back(layer->name);
+    return names;
+}
+
 void CMapTrelTileGrid::FollowBaseMap() {
     const CMapTrelTileGrid* base = FindBaseGrid();
     if (!base) return;
     const CDisableUndo disableUndo; // it follows what somebody has changed elsewhere
-    for (int i = 0; i < base->GetLayerCount(); ++i) {
-        if (i < GetLayerCount())
-            FollowBaseLayer(WriteLayer(i), base->GetLayer(i));
-        else
-            AppendLayer(base->GetLayer(i).name.c_str(), &base->GetLayer(i));
+    const std::vector<CUtlString> oldNames = GetLayerNames(), names = base->GetLayerNames();
+    const std::vector<int> followers = FindFollowers(oldNames, names);
+    auto old = std::exchange(m_Layers, {});
+    for (size_t i = 0; i < followers.size(); ++i) {
+        const TileGridLayer_t& layer = base->GetLayer(int(i));
+        const bool isNew = followers[i] < 0;
+        m_Layers.push_back(isNew ? std::make_shared<TileGridLayer_t>(layer) : std::move(old[size_t(followers[i])]));
+        if (!isNew) FollowBaseLayer(WriteLayer(int(i)), layer);
     }
-    if (GetLayerCount() > base->GetLayerCount()) {
-        m_Layers.resize(size_t(base->GetLayerCount()));
-        TellLayerList();
+    const auto active = m_nActiveLayer < 0 ? followers.end() : std::ranges::find(followers, m_nActiveLayer);
+    if (active != followers.end()) {
+        m_nActiveLayer = int(active - followers.begin());
+    } else {
+        if (m_nActiveLayer >= 0) m_nShownLayer = -2; // another one may have its number
+        m_nActiveLayer = m_Layers.empty() ? -1 : 0;
     }
-    if (!GetActiveLayer()) m_nActiveLayer = m_Layers.empty() ? -1 : 0;
+    if (names != oldNames) TellLayerList();
     if (GetOrigin() != base->GetOrigin()) SetOrigin(base->GetOrigin());
     ShowActiveLayer();
     if (!m_Layers.empty()) m_NavData.SetCells(m_Layers[0]->navFlags);

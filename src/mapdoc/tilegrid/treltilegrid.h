@@ -165,6 +165,7 @@ private:
     void PlaceSkyboxMaps();
     bool MayChangeLayout() const; // warns when not
     int AppendLayer(const char* name, const TileGridLayer_t* source = nullptr);
+    std::vector<CUtlString> GetLayerNames() const;
     const CMapTrelTileGrid* FindBaseGrid() const; // null: it follows none
     void FollowBaseMap();
 

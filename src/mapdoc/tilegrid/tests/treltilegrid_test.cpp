@@ -226,6 +226,39 @@ TEST_F(LayerTest, FollowTheBaseMapWhenItIsEdited) {
     g_pDataModel->PushUndo("Test");
 }
 
+TEST_F(LayerTest, KeepWhatIsPaintedWhenTheBaseMapGetsOthers) {
+    CMapDoc base;
+    ASSERT_TRUE(base.NewMap("maps/base.kmap"));
+    auto* ground = base.CreateNode<CMapTrelTileGrid>("grid");
+    ground->ResizeGrid(4, 4);
+    for (const char* name : {"cave", "ground", "roof"}) ground->AddLayer(name);
+    ASSERT_TRUE(base.SaveMapFile());
+    const FollowingDocument document(m_Map);
+    grid = document.grid;
+    grid->SetBaseMap("maps/base.kmap");
+    for (int i = 0; i < 3; ++i) {
+        grid->SetActiveLayer(i);
+        grid->ChangeLayer("Paint", [&](TileGridLayer_t& layer) { layer.blend[7].path = uint8_t(i + 1); });
+    }
+    const auto describe = [&] {
+        std::string text;
+        for (int i = 0; i < grid->GetLayerCount(); ++i)
+            text += grid->GetLayer(i).name + (i == grid->GetActiveLayerIndex() ? "* " : " ") +
+                    std::to_string(grid->GetLayer(i).blend[7].path) + ", ";
+        return text;
+    };
+    EXPECT_EQ(describe(), "cave 1, ground 2, roof* 3, ");
+    ground->RemoveLayer(0);
+    ASSERT_TRUE(base.SaveMapFile());
+    EXPECT_EQ(describe(), "ground 2, roof* 3, ");
+    ground->AddLayer("attic");
+    ASSERT_TRUE(base.SaveMapFile());
+    EXPECT_EQ(describe(), "ground 2, roof* 3, attic 255, ");
+    ground->RemoveLayer(1);
+    ASSERT_TRUE(base.SaveMapFile());
+    EXPECT_EQ(describe(), "ground* 2, attic 255, ");
+}
+
 TEST_F(LayerTest, TheBaseMapCanBeTakenBack) {
     {
         CMapDoc base;
