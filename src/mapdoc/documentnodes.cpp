@@ -137,7 +137,7 @@ void CMapDoc::DeleteNode(CMapNode* node, bool prune) {
             DeleteNode(instance, prune);
     parent = g_pDataModel->GetElement<CMapNode>(parentHandle);
     if (!parent) return; // it went with the last of these
-    const bool isEmpty = parent->IsGroup() ? parent->GetChildNodes().empty() : isMesh && IsEmptyBrushEntity(*parent);
+    const bool isEmpty = parent->IsGroup() ? !parent->IsNodeValid() : isMesh && IsEmptyBrushEntity(*parent);
     if (!prune || !isEmpty || parent->IsInstanceTarget()) return;
     for (CMapNode* other : parent->GetChildNodes()) parent->GetParent()->AddChild(other); // what the user has put there
     DeleteNode(parent, true);

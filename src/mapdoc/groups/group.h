@@ -17,7 +17,7 @@ public:
 
     bool IsGroup() const override { return true; }
     bool IsContainerNode() const override { return true; }
-    bool IsNodeValid() const override { return m_Children.Count() > 0; }
+    bool IsNodeValid() const override { return !GetChildNodes().empty(); }
     bool IsEquivalentTo(const CMapNode& other) const override; // child by child
     CUtlString GetDisplayName() const override;
     std::optional<Color> GetGroupColor() const override; // each group has its own, if the user wants to see it

@@ -134,6 +134,7 @@ public:
                                        CUniformRandomStreamImpl* random = nullptr);
 
     CUtlString GetDisplayName() const override { return "TileSet"; }
+    bool IsNodeValid() const override { return true; } // what it says about its tiles is there before them
     void OnChildAdded(CMapNode* child) override;
     void OnAddedToWorld(CMapWorld* world) override;
     void CopyFrom(const CMapNode& source, uint32_t flags) override;

@@ -59,6 +59,18 @@ TEST_F(TileSetTest, KnowsTheValuesOfItsProperties) {
     EXPECT_EQ(FindTileSetByName(m_Map, "stones"), nullptr);
 }
 
+TEST_F(TileSetTest, StaysWithoutTiles) {
+    AddTileProperty(*set, "Ground", {"grass", "sand"});
+    m_Map.DeleteNode(m_Map.CreateNode<CMapNode>("tile", set));
+    ASSERT_EQ(FindTileSetByName(m_Map, "tiles"), set);
+    ASSERT_TRUE(m_Map.SaveMapFile("maps/saved.kmap"));
+    CMapDoc loaded;
+    ASSERT_TRUE(loaded.LoadMapFile("maps/saved.kmap"));
+    const CMapTileSet* same = FindTileSetByName(loaded, "tiles");
+    ASSERT_TRUE(same);
+    EXPECT_TRUE(same->IsValidPropertyValue("ground", "sand"));
+}
+
 TEST_F(TileSetTest, ReplacesItsMaterials) {
     auto* materials = g_pDataModel->CreateElement<CTileSetMaterialSet>("stone", set->GetFileId());
     materials->m_MaterialNames.AddToTail(g_pDataModel->GetSymbol("materials/a.kmat"));
