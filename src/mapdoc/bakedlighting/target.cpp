@@ -108,6 +108,7 @@ bool PreviewMeshLighting(const Seen_t& seen, std::span<const Vector4D> lighting,
     if (lighting.empty() || lighting.size() != corners.values.size()) return false;
     std::vector<Vector4D> values(size_t(corners.valueCount));
     for (size_t i = 0; i < lighting.size(); ++i) values[size_t(corners.values[i])] = lighting[i];
+    const CDisableUndo disableUndo; // the mesh only gets room for it: no edit of its map
     const PolygonMeshStreamId_t stream =
         AddExtraAttributeStream(node.GetPolyMesh(), ExtraMeshStream::PerVertexLighting);
     CMeshInstanceStreamData& data = node.GetOrCreateInstanceData(GetInstanceIDs(seen.path)).cornerStreams;
@@ -131,6 +132,10 @@ void ClearMeshLighting(const Seen_t& seen) {
         GetExtraAttributeStreamId(node.GetPolyMesh(), ExtraMeshStream::PerVertexLighting);
     if (!stream.IsValid()) return;
     HideMeshLighting(node, GetInstanceIDs(seen.path));
+    const Vector4D unlit = GetExtraMeshStreamInfo(ExtraMeshStream::PerVertexLighting).defaultValue;
+    const auto stored = node.GetPolyMesh().m_FaceVertexData.GetValues<Vector4D>(stream);
+    if (std::ranges::all_of(stored, [&](const Vector4D& light) { return light == unlit || light == Vector4D(); }))
+        return; // nobody has stored any: no edit of its map
     const std::vector<Vector4D> dark(size_t(GetLitCorners(node.GetPolyMesh()).valueCount));
     SetFaceVertexStreamData(node.GetPolyMesh(), stream, int(dark.size()), dark.data());
     node.InvalidateRenderables();

@@ -200,6 +200,8 @@ void CMapMeshBase::TakeLookOfView(const CMapNode& source, const InstanceIDs& vie
     const auto* mesh = ElementCast<CMapMeshBase>(const_cast<CMapNode*>(&source));
     const MeshInstanceData_t* data = mesh ? mesh->FindInstanceData(view) : nullptr;
     if (!data) return;
+    std::optional<CDisableUndo> disableUndo;
+    if (!now.empty()) disableUndo.emplace(); // only how it is seen there: no edit of its map
     MeshInstanceData_t look = *data;
     const PolygonMeshStreamId_t light = GetExtraAttributeStreamId(mesh->m_Mesh, ExtraMeshStream::PerVertexLighting);
     if (const auto* stream = data->cornerStreams.FindStream(light, MESH_INSTANCE_CORNER_DATA)) {

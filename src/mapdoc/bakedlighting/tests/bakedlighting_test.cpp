@@ -9,6 +9,7 @@
 #include "mapdoc/entitymodels/tests/quietmodel.h"
 #include "mapdoc/groups/group.h"
 #include "mapdoc/helperfactory.h"
+#include "mapdoc/instances/prefab.h"
 #include "mapdoc/mesh/tests/testmaterials.h"
 #include "mapdoc/overlays/staticoverlay.h"
 #include "mapdoc/snapshots/meshsnapshot.h"
@@ -149,6 +150,35 @@ TEST_F(MapNodesTest, ShowingStoredLightIsNoEdit) {
     m_Map.FrameUpdate();
     EXPECT_EQ(g_pDataModel->GetUndoRecordCount(), steps);
     g_pDataModel->PushUndo("Test");
+}
+
+TEST_F(MapNodesTest, HowMeshesOfPrefabsAreLitIsNoEditOfTheirMaps) {
+    CMapDoc room, hall;
+    ASSERT_TRUE(room.NewMap("maps/room.kmap"));
+    FillMesh(*room.CreateNode<CMapMesh>("mesh"));
+    ASSERT_TRUE(room.SaveMapFile() && hall.NewMap("maps/hall.kmap"));
+    hall.CreateNode<CMapPrefab>("room")->SetTargetMapPath("maps/room.kmap");
+    ASSERT_TRUE(hall.SaveMapFile());
+    auto* prefab = Make<CMapPrefab>("hall");
+    prefab->SetTargetMapPath("maps/hall.kmap");
+    const auto findMesh = [&] {
+        for (const SeenNode_t& seen : m_Map.GetWorld()->GatherDescendantsWithInstancePaths())
+            if (ElementCast<CMapMesh>(seen.node)) return seen;
+        return SeenNode_t();
+    };
+    SeenNode_t seen = findMesh();
+    ASSERT_TRUE(seen.node);
+    const CBakedLightingTarget target(seen.node, seen.path);
+    for (const bool isCleared : {true, false}) {
+        EXPECT_TRUE(target.PreviewVertexLighting(std::vector<Vector4D>(4, {1, 0, 0, 1})));
+        if (isCleared) target.ClearVertexLighting();
+        EXPECT_FALSE(g_pMapFileManager->HasEditedMaps(m_Map));
+    }
+    ASSERT_TRUE(prefab->CollapseToGroup());
+    seen = findMesh();
+    ASSERT_TRUE(seen.node);
+    EXPECT_TRUE(static_cast<CMapMesh*>(seen.node)->FindInstanceData(GetInstanceIDs(seen.path)));
+    EXPECT_FALSE(g_pMapFileManager->HasEditedMaps(m_Map));
 }
 
 // The brightness grows along x, also between the corners that were baked.
