@@ -186,7 +186,8 @@ static void ConvertModelState(CMapGameDataNode& entity) {
     const bool hasState = (skin && *skin) || (bodyGroups && *bodyGroups);
     entity.RemoveKey("skin");
     entity.RemoveKey("bodygroups");
-    if (hasState) entity.SetKeyValue("model_state", state.c_str());
+    const char* chosen = entity.GetKeyValue("model_state");
+    if (hasState && (!chosen || !*chosen)) entity.SetKeyValue("model_state", state.c_str());
 }
 
 void CMapDoc::ConvertModelStates() {

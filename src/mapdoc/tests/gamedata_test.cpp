@@ -265,12 +265,17 @@ TEST_F(EntityTest, OldPropertiesBecomeTheModelsState) {
     m_Lamp.SetKeyValue("skin", "blue");
     m_Lamp.SetKeyValue("bodygroups", "{ hat = 1 }");
     const uint64_t id = m_Lamp.m_nReferenceID;
-    SaveText(m_Map, "maps/old.kmap");
-    CMapDoc map;
-    ASSERT_TRUE(map.LoadMapFile("maps/old.kmap"));
-    const auto* lamp = ElementCast<CMapGameDataNode>(map.GetWorld()->FindNodeByReferenceID(id));
-    EXPECT_STREQ(lamp->GetKeyValue("model_state"), "{\n\tmaterial_group = \"blue\"\n\tbody_groups = { hat = 1 }\n}");
-    EXPECT_EQ(lamp->GetKeyValue("skin"), nullptr);
+    const char* const old = "{\n\tmaterial_group = \"blue\"\n\tbody_groups = { hat = 1 }\n}";
+    const char* const chosen = "{ material_group = \"red\" }";
+    for (const auto& [present, state] : {std::pair("", old), {chosen, chosen}}) {
+        m_Lamp.SetKeyValue("model_state", present);
+        SaveText(m_Map, "maps/old.kmap");
+        CMapDoc map;
+        ASSERT_TRUE(map.LoadMapFile("maps/old.kmap"));
+        const auto* lamp = ElementCast<CMapGameDataNode>(map.GetWorld()->FindNodeByReferenceID(id));
+        EXPECT_STREQ(lamp->GetKeyValue("model_state"), state);
+        EXPECT_EQ(lamp->GetKeyValue("skin"), nullptr);
+    }
 }
 
 TEST(EditorOptions, MissingOnesHaveTheirDefaults) {
