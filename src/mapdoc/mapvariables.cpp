@@ -63,9 +63,16 @@ CMapWorld* CMapVariableSet::GetWorld() const {
 
 // --- Changes --------------------------------------------------------------------------------------------
 
-// To the nodes below the root. The set keeps its own value.
-static void ApplyVariable(const CMapNode& root, const char* name, const char* value, bool withEntityNames = true) {
-    for (CMapNode* node : root.GetAllChildren()) node->ApplyVariableValue(name, value, withEntityNames);
+// Properties of the map itself can be bound as well.
+static CUtlVector<CMapNode*> GetTree(CMapNode& top, uint32_t walk = 0) {
+    CUtlVector<CMapNode*> nodes = top.GetAllChildren(walk);
+    nodes.push_back(&top);
+    return nodes;
+}
+
+// The set keeps its own value.
+static void ApplyVariable(CMapWorld& world, const char* name, const char* value, bool withEntityNames = true) {
+    for (CMapNode* node : GetTree(world)) node->ApplyVariableValue(name, value, withEntityNames);
 }
 
 static void FireEvent(const CMapVariableSet& set, const ToolEventID& event, const void* data) {
@@ -109,8 +116,8 @@ void CMapVariableSet::RemoveVariable(const char* name, bool withReferences) {
     if (index < 0) return;
     const CMapOwnValues ownValues(GetRoot());
     if (withReferences) {
-        if (const CMapWorld* world = GetWorld())
-            for (CMapNode* node : world->GetAllChildren()) node->RemoveVariableBinding(name);
+        if (CMapWorld* world = GetWorld())
+            for (CMapNode* node : GetTree(*world)) node->RemoveVariableBinding(name);
         while (CMapVariableChoiceGroup* group = FindChoiceGroupOfVariable(name)) {
             const int place = FindText(group->m_ChoiceVariables, name);
             group->m_ChoiceVariables.Remove(place);
@@ -138,15 +145,13 @@ void CMapVariableSet::FinishLoad() {
 
 void CMapVariableSet::ApplyAllVariables(CMapWorld& world) {
     m_Shown.reset();
-    for (CMapNode* node : world.GetAllChildren())
+    for (CMapNode* node : GetTree(world))
         for (int i = 0; i < m_Names.Count() && !node->m_VariableNames.IsEmpty(); ++i)
             node->ApplyVariableValue(m_Names[i].String(), m_Values[i].String());
 }
 
 void CMapVariableSet::ApplyToTree(CMapNode& top) const {
-    CUtlVector<CMapNode*> nodes = top.GetAllChildren();
-    nodes.push_back(&top);
-    for (CMapNode* bound : nodes)
+    for (CMapNode* bound : GetTree(top))
         for (int i = 0; i < std::min(bound->m_VariableNames.Count(), bound->m_VariableTargetKeys.Count()); ++i)
             if (const char* value = GetVariableValue(bound->m_VariableNames[i].String()))
                 bound->SetOwnProperty(bound->m_VariableTargetKeys[i].String(), value);
@@ -164,7 +169,8 @@ std::vector<CMapVariableSet::Override_t> CMapVariableSet::FindOverrides(std::spa
         const CMapVariableChoiceGroup* group = FindChoiceGroup(names[i].String());
         const CMapVariableChoice* choice = group ? group->FindChoice(values[i].String()) : nullptr;
         for (int v = 0; choice && v < std::min(choice->m_ChoiceValues.Count(), group->m_ChoiceVariables.Count()); ++v)
-            overrides.push_back({group->m_ChoiceVariables[v], choice->m_ChoiceValues[v], true});
+            if (FindVariable(group->m_ChoiceVariables[v].String()) >= 0)
+                overrides.push_back({group->m_ChoiceVariables[v], choice->m_ChoiceValues[v], true});
     }
     return overrides;
 }
@@ -192,9 +198,7 @@ const char* CMapVariableSet::GetShownValue(const char* variable) const {
 
 void CMapVariableSet::KeepShownValues(CMapNode& top) const {
     if (!m_Shown) return;
-    CUtlVector<CMapNode*> nodes = top.GetAllChildren(MAPWALK_SKIP_WORLDS);
-    nodes.push_back(&top);
-    for (CMapNode* node : nodes)
+    for (CMapNode* node : GetTree(top, MAPWALK_SKIP_WORLDS))
         for (const Override_t& override : *m_Shown)
             for (const CUtlSymbolLarge key : node->GetBoundKeys(override.variable.String())) {
                 CUtlString shown;

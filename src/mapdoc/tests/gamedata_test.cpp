@@ -253,11 +253,16 @@ TEST_F(EntityTest, VariablesDriveBoundKeys) {
     variables.SetVariableValue("SIZE", "4");
     EXPECT_STREQ(m_Lamp.GetKeyValue("radius"), "4");
     EXPECT_STREQ(m_Lamp.GetBoundVariable("RADIUS"), "Size");
+    CMapWorld& world = *m_Map.GetWorld();
+    world.BindVariable("skyname", "size");
+    variables.SetVariableValue("size", "5");
+    EXPECT_STREQ(world.GetKeyValue("skyname"), "5") << "of the map itself";
     m_Lamp.SetKeyValue("radius", "5");
     EXPECT_TRUE(m_Map.SaveMapFile());
     EXPECT_STREQ(m_Lamp.GetKeyValue("radius"), "5") << "saving changes nothing";
     variables.RemoveVariable("size", true);
     EXPECT_EQ(m_Lamp.GetBoundVariable("radius"), nullptr);
+    EXPECT_EQ(world.GetBoundVariable("skyname"), nullptr);
     EXPECT_EQ(variables.GetVariableValue("size"), nullptr);
 }
 

@@ -405,6 +405,14 @@ TEST_F(PrefabValuesTest, ChoicesCountMoreThanSingleValues) {
         EXPECT_EQ(info.choiceCount, count);
         EXPECT_EQ(info.constraint == MapPropertyInfo_t::CHOICES, count > 0);
     }
+
+    // What no variable has any longer, no prefab can choose.
+    variables.RemoveVariable("size", false);
+    EXPECT_TRUE(m_pPrefab->SetPropertyValue("look", "4"));
+    CMapGameDataNode* lamp = FindLamp(*m_pPrefab->GetTargetWorld(), "a");
+    EXPECT_STREQ(lamp->GetKeyValue("radius"), "3");
+    EXPECT_TRUE(m_Town.GetWorld()->AddChild(lamp));
+    EXPECT_STREQ(lamp->GetKeyValue("radius"), "3");
 }
 
 } // namespace
