@@ -320,7 +320,8 @@ private:
             const bool keeps = keepsName || *relay->GetTargetName() == '@';
             for (const CDmeConnectionData* out : relay->GetConnections()) {
                 if (K_stricmp_fast(out->m_OutputName.Get().String(), in.inputName) != 0) continue;
-                const MapEntityConnection_t joined = JoinConnections(in, out->Get());
+                MapEntityConnection_t joined = JoinConnections(in, out->Get());
+                if (!K_stricmp_fast(joined.targetName, "!self")) joined.targetName = relay->GetTargetName();
                 FireOthers(joined, EnterRelays(joined, keeps, direct), keeps, direct);
             }
             m_Path.pop_back();

@@ -64,11 +64,13 @@ TEST_F(ConnectionTest, RelaysCollapseIntoDirectConnections) {
     second->AddConnection({.outputName = "In", .targetName = "lamp", .inputName = "TurnOff", .overrideParam = "6"});
     second->AddConnection({.outputName = "In", .targetName = "relay", .inputName = "In", .delay = 1}); // a circle
     second->AddConnection({.outputName = "In", .targetName = "!activator", .inputName = "Kill"});
+    second->AddConnection({.outputName = "In", .targetName = "!self", .inputName = "Kill"});
     CollapseRelayConnections(*m_Map.GetWorld());
     EXPECT_THAT(Describe(*button),
                 ElementsAre("OnPressed lamp.TurnOn(5) 1.5 2",
                             "OnPressed lamp.TurnOff(6) 0.5 -1",
-                            "OnPressed !activator.Kill(5) 0.5 -1"));
+                            "OnPressed !activator.Kill(5) 0.5 -1",
+                            "OnPressed @second.Kill(5) 0.5 -1"));
     EXPECT_THAT(Describe(*relay), testing::Contains("In lamp.TurnOn() 1 2"));
 
     AddEntityNamePrefix(*m_Map.GetWorld(), "5_");
