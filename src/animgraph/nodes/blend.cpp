@@ -20,7 +20,7 @@ void CBlendUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& builder) {
                           &BlendNodeInstanceData::m_flBlendValue,
                           (name + "m_flBlendValue").c_str(),
                           {},
-                          {.readOption1 = true});
+                          {.readOption1 = !HasMeasuredKeys()}); // for these, nothing lies between two places
     else if (m_bLockBlendOnReset)
         builder.AddNetVar(m_data,
                           &BlendNodeInstanceData::m_resetCount,
@@ -43,14 +43,15 @@ CBlendUpdateNode::Pair CBlendUpdateNode::GetPairAt(float position) const {
         if (weight > 0 && m_children.IsValidIndex(child) && m_children[child])
             pair.shares[pair.count++] = {m_children[child], weight};
     };
-    if (!(position >= 0 && position < float(m_sortedOrder.Count()))) {
+    const int count = m_sortedOrder.Count();
+    if (!(position >= 0 && position < float(count * count))) {
         add(0, 1);
         return pair;
     }
-    const int first = int(position);
-    const float share = position - float(first);
+    const int place = int(position), first = place % count, leftOut = place / count;
+    const float share = position - float(place);
     add(m_sortedOrder[first], 1 - share);
-    if (m_sortedOrder.IsValidIndex(first + 1)) add(m_sortedOrder[first + 1], share);
+    add(m_sortedOrder[(first + 1 + leftOut) % count], share);
     return pair;
 }
 
@@ -59,8 +60,7 @@ CBlendUpdateNode::Pair CBlendUpdateNode::GetPair(CAnimUpdateContext& context) co
 }
 
 float CBlendUpdateNode::GetKey(CAnimUpdateContext& context, int index) const {
-    if (m_blendKeyType == BlendKeyType::BlendKey_UserValue)
-        return m_targetValues.IsValidIndex(index) ? m_targetValues[index] : 0;
+    if (!HasMeasuredKeys()) return m_targetValues.IsValidIndex(index) ? m_targetValues[index] : 0;
     if (!m_children.IsValidIndex(index) || !m_children[index]) return 0;
     const CAnimUpdateNodeBase& child = *m_children[index];
     switch (m_blendKeyType) {
@@ -86,8 +86,12 @@ float CBlendUpdateNode::FindPosition(CAnimUpdateContext& context, float value) c
         if (key >= value && key < keyAbove) keyAbove = key, above = i;
     }
     if (below == -1 || above == -1) return float(std::max(below, above));
-    return AlmostEqual(keyBelow, keyAbove, 10) ? float(below)
-                                               : float(below) + (value - keyBelow) / (keyAbove - keyBelow);
+    if (AlmostEqual(keyBelow, keyAbove, 10)) return float(below);
+    const float share = (value - keyBelow) / (keyAbove - keyBelow);
+    if (!HasMeasuredKeys() || above == below + 1) return float(below) + share;
+    const int count = m_sortedOrder.Count(), leftOut = (above - below - 1 + count) % count;
+    const auto place = float(below + leftOut * count);
+    return std::min(place + share, std::nextafter(place + 1, 0.0f)); // the next place is one of others
 }
 
 // --- The update -----------------------------------------------------------------------------------------
@@ -215,7 +219,7 @@ float CBlendUpdateNode::GetTimeRemaining(CAnimUpdateContext& context) const {
 template <class Ask> CRootMotion CBlendUpdateNode::BlendMotion(CAnimUpdateContext& context, Ask ask) const {
     CMotionBlend blend;
     for (const Share& share : GetPair(context)) blend.Add(ask(*share.child), share.weight);
-    return m_blendKeyType == BlendKeyType::BlendKey_UserValue ? blend.GetMean() : blend.GetMeanOfFullLength();
+    return HasMeasuredKeys() ? blend.GetMeanOfFullLength() : blend.GetMean();
 }
 
 PositionAndYaw_t CBlendUpdateNode::GetFullCycleMotion(CAnimUpdateContext& context) const {

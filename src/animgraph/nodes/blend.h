@@ -20,7 +20,7 @@ struct BlendNodeInstanceData {
     FIELDS(BlendNodeInstanceData)
     FIELD(float, m_dampedValue)
     FIELD(CBlendCycle, m_cycle)
-    FIELD(CAnimNetVar<float>, m_flBlendValue) // a place in m_sortedOrder
+    FIELD(CAnimNetVar<float>, m_flBlendValue) // a place in m_sortedOrder: see GetPairAt
     FIELD(CAnimNetVar<uint8_t>, m_resetCount)
     END_FIELDS
 };
@@ -29,7 +29,7 @@ class CBlendUpdateNode : public CAnimUpdateNodeBase, public IAnimVarBindingAddit
 public:
     FIELDS(CBlendUpdateNode)
     FIELD(CUtlVector<CAnimUpdateNodeRef>, m_children)
-    FIELD(CUtlVector<uint8_t>, m_sortedOrder) // the children by their keys
+    FIELD(CUtlVector<uint8_t>, m_sortedOrder) // the children by the user's keys; in any order when keys are measured
     FIELD(CUtlVector<float>, m_targetValues)  // the user's keys
     FIELD(AnimValueSource, m_blendValueSource, AnimValueSource::Parameter)
     FIELD(CAnimParamHandle, m_paramIndex)
@@ -74,9 +74,13 @@ private:
         const Share* end() const { return shares + count; }
         bool Has(const CAnimUpdateNodeRef& child) const;
     };
+    // 2.25 is a quarter of the way from the third child in m_sortedOrder to the fourth. Around a measured value, the
+    // two may lie anywhere: each time the number of children is added, the second one lies a place farther on, where
+    // the first place follows the last.
     Pair GetPairAt(float position) const;
     Pair GetPair(CAnimUpdateContext& context) const;
 
+    bool HasMeasuredKeys() const { return m_blendKeyType != BlendKeyType::BlendKey_UserValue; }
     bool IsDamped() const { return m_damping.m_speedFunction != DampingSpeedFunction::NoDamping; }
     float GetKey(CAnimUpdateContext& context, int child) const;
     float FindPosition(CAnimUpdateContext& context, float value) const;

@@ -81,6 +81,23 @@ TEST(Locomotion, WhoStopsStandsStillAndStaysInStep) {
     }
 }
 
+TEST(Locomotion, AnimationsAreBlendedByTheirSpeedInWhateverOrderTheyWereConnected) {
+    int order[] = {0, 1, 2};
+    do
+        for (const BlendKeyType keys : {BlendKeyType::BlendKey_Velocity, BlendKeyType::BlendKey_Distance}) {
+            SCOPED_TRACE(testing::Message() << order[0] << order[1] << order[2] << " by " << int(keys));
+            WalkTest test;
+            const CAnimUpdateNodeBase* clips[] = {&test.AddLoop("stand", 0), &test.walk, &test.run};
+            test.AddBlend(keys, {clips[order[0]], clips[order[1]], clips[order[2]]});
+            for (const float value : {0, 3, 8, 10, 16, 20, 5, 15, 0}) {
+                test.Go(value, 0.1f);
+                EXPECT_NEAR(test.Go(value, 1).length, value, 0.01f);
+                EXPECT_LT(test.GetGap(test.walk, test.run), value == 15 ? 0.01f : 1);
+            }
+        }
+    while (std::ranges::next_permutation(order).found);
+}
+
 TEST(Locomotion, NothingHurriesBesideSomeoneWhoStands) {
     for (float scale : {1.0f, 0.5f}) {
         SCOPED_TRACE(scale);

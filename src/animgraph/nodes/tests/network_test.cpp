@@ -328,16 +328,21 @@ TEST(Clients, LeaveWhatTheServerHasLeft) {
 }
 
 TEST(Clients, BlendByTheDistanceThatIsLeft) {
-    NetworkTest test;
-    test.AddSequence("near", 0, 1, true).motion = {20, 0, 0, 0};
-    test.AddSequence("far", 100, 1, true).motion = {100, 0, 0, 0};
-    auto &near = test.AddLoop(8), &far = test.AddLoop(9);
-    near.m_duration = far.m_duration = 1;
-    auto& node = test.Add<CBlendUpdateNode>();
-    node.m_children = {ChildOf(near), ChildOf(far)};
-    node.m_sortedOrder = {0, 1};
-    node.m_blendKeyType = BlendKeyType::BlendKey_RemainingDistance;
-    node.m_bSyncCycles = node.m_bLoop = true;
-    node.m_paramIndex = test.AddSharedFloat();
-    test.ExpectSameLook([&](float time) { test.SetParameter(node.m_paramIndex, 60 - 30 * time); });
+    for (const bool isDamped : {false, true})
+        for (const bool farFirst : {false, true}) {
+            SCOPED_TRACE(testing::Message() << isDamped << farFirst);
+            NetworkTest test;
+            test.AddSequence("near", 0, 1, true).motion = {20, 0, 0, 0};
+            test.AddSequence("far", 100, 1, true).motion = {100, 0, 0, 0};
+            auto &near = test.AddLoop(8), &far = test.AddLoop(9);
+            near.m_duration = far.m_duration = 1;
+            auto& node = test.Add<CBlendUpdateNode>();
+            node.m_children = {ChildOf(farFirst ? far : near), ChildOf(farFirst ? near : far)};
+            node.m_sortedOrder = {0, 1};
+            node.m_blendKeyType = BlendKeyType::BlendKey_RemainingDistance;
+            node.m_bSyncCycles = node.m_bLoop = true;
+            if (isDamped) node.m_damping = {.m_speedFunction = DampingSpeedFunction::Constant, .m_fSpeedScale = 40};
+            node.m_paramIndex = test.AddSharedFloat();
+            test.ExpectSameLook([&](float time) { test.SetParameter(node.m_paramIndex, 60 - 30 * time); });
+        }
 }
