@@ -71,6 +71,7 @@ float CBlend2DUpdateNode::GetDirectionalWeight(const Vector2D& point, int item) 
     const auto speed = [](const Vector2D& v) { return std::sqrt(Dot(v, v)); };
     const Vector2D& place = m_items[item].m_vPos;
     const auto angle = [&](const Vector2D& v) {
+        if (speed(v) == 0 || speed(place) == 0) return 0.0f; // who stands still has no direction
         return kAngleScale * SignedAngleAroundAxis({v.x, v.y, 0}, {place.x, place.y, 0}, {0, 0, 1});
     };
     float weight = FLT_MAX;

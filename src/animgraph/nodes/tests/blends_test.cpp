@@ -171,6 +171,8 @@ TEST(Blend2DNode, WeighsItemsByTheirPlace) {
         {Blend2DMode::Blend2DMode_General, {{2, 2}, {2, 2}}, {0, 0}, {0, 1}, {0.5f, 0.5f}}, // in the same place
         {Blend2DMode::Blend2DMode_Directional, {{1, 0}, {0, 1}}, {1, 0}, {0}, {1}},
         {Blend2DMode::Blend2DMode_Directional, {{10, 0}, {20, 0}}, {15, 0}, {0, 1}, {0.5f, 0.5f}},
+        {Blend2DMode::Blend2DMode_Directional, {{0, 0}, {10, 0}, {0, 10}}, {1, 0}, {0, 1}, {0.9f, 0.1f}}, // stopping
+        {Blend2DMode::Blend2DMode_Directional, {{0, 0}, {10, 0}, {0, 10}}, {0, 0}, {0}, {1}},
         {Blend2DMode(7), {{0, 0}, {1, 0}}, {0, 0}, {}, {}},
     };
     for (const Case& c : cases) {
