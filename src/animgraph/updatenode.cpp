@@ -159,6 +159,11 @@ std::array<float, 2> CBinaryUpdateNode::GetSynchronousRates(CAnimUpdateContext& 
     const bool goesOn = data.m_nLastUpdateId + 1 == context.GetUpdateId() && !WasResetThisUpdate(context);
     data.m_nLastUpdateId = context.GetUpdateId();
     const float elapsed = context.GetDeltaTime(), scale = context.GetTimeScale();
+    if (!(elapsed > 0)) { // the children play on as they were to in this update
+        if (!goesOn || !(scale > 0)) data.m_flRates[0] = data.m_flRates[1] = scale;
+        if (!(scale > 0)) return {};
+        return {data.m_flRates[0] / scale, data.m_flRates[1] / scale};
+    }
     const auto getStep = [&](float duration) { // at rate 1
         return duration > 0 && !IsEndless(duration) ? elapsed * scale / duration : 0;
     };
@@ -187,7 +192,7 @@ std::array<float, 2> CBinaryUpdateNode::GetSynchronousRates(CAnimUpdateContext& 
             const float ahead = places[i] - middle;
             const float distance = advance - (ahead - std::round(ahead));
             rates[i] = std::clamp(distance, advance / 2, advance * 2) / steps[i];
-        } else if (elapsed * scale > 0) {
+        } else if (scale > 0) {
             rates[i] = 1; // what stands still does so by itself
         }
         data.m_flRates[i] = rates[i] * scale;

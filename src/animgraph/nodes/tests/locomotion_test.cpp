@@ -98,6 +98,23 @@ TEST(Locomotion, AnimationsAreBlendedByTheirSpeedInWhateverOrderTheyWereConnecte
     while (std::ranges::next_permutation(order).found);
 }
 
+TEST(Locomotion, UpdatesWithoutTimeHoldNobodyBack) {
+    WalkTest test;
+    auto& together = test.Add<CAddUpdateNode>();
+    together.m_pChild1 = ChildOf(test.walk);
+    together.m_pChild2 = ChildOf(test.run);
+    together.m_timingBehavior = BinaryNodeTiming::SyncChildren;
+    test.Update(0);
+    test.Go(0, 0.1f);
+    for (int i = 0; i < 40; ++i) {
+        const float before = test.walk.GetCycle(test.Context());
+        test.Go(0, 0.05f);
+        EXPECT_NEAR(std::remainder(test.walk.GetCycle(test.Context()) - before, 1.0f), 0.05f, 0.001f);
+        test.Update(0);
+        EXPECT_LT(test.GetGap(test.walk, test.run), 0.001f);
+    }
+}
+
 TEST(Locomotion, NothingHurriesBesideSomeoneWhoStands) {
     for (float scale : {1.0f, 0.5f}) {
         SCOPED_TRACE(scale);
