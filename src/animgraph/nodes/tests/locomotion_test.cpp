@@ -115,6 +115,20 @@ TEST(Locomotion, UpdatesWithoutTimeHoldNobodyBack) {
     }
 }
 
+TEST(Locomotion, RareUpdatesTakeNobodysTime) {
+    WalkTest test;
+    auto& blend = test.Add<CBlend2DUpdateNode>();
+    blend.m_items.resize(1);
+    blend.m_items[0].m_hSequence = test.walk.m_hSequence;
+    blend.m_items[0].m_flDuration = 1;
+    blend.m_bLoop = true;
+    test.Update(0.4f);
+    for (int i = 0; i < 5; ++i) {
+        test.Update(0.4f);
+        EXPECT_NEAR(blend.GetMovementInfo(test.Context()).m_deltaTransform.x, 4, 0.01f);
+    }
+}
+
 TEST(Locomotion, NothingHurriesBesideSomeoneWhoStands) {
     for (float scale : {1.0f, 0.5f}) {
         SCOPED_TRACE(scale);
