@@ -151,7 +151,10 @@ void CAnimGraphDoc_CycleCondition::CollectUsedIDs(AnimGraphDocUsedIDs& used) con
 std::optional<std::string> CAnimGraphDoc_CycleCondition::BuildExpression(CAnimGraphDoc_CompileContext& context,
                                                                          const CAnimGraphDoc_StateTransition*) const {
     context.CheckTypedNames(this, m_comparisonString);
-    return "GetCycle() " + std::string(GetComparisonString(m_comparisonOp)) + " " + m_comparisonString;
+    // What doesn't bind tighter than the comparison is compared as a whole.
+    const bool isLoose = m_comparisonString.find_first_of("?|&=<>") != m_comparisonString.npos;
+    const std::string value = isLoose ? "(" + m_comparisonString + ")" : std::string(m_comparisonString);
+    return "GetCycle() " + std::string(GetComparisonString(m_comparisonOp)) + " " + value;
 }
 
 bool CAnimGraphDoc_CycleCondition::UpgradeData(const CModel*) {

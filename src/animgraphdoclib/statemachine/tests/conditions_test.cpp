@@ -176,6 +176,8 @@ TEST_F(DocumentConditions, TimeAndCycleOnceNamedParametersById) {
     cycle->m_comparisonParamID = limit;
     EXPECT_TRUE(node.UpgradeData(nullptr));
     EXPECT_EQ(cycle->m_comparisonString, "Max_Time");
+    cycle->m_comparisonString = "Max_Time > 1 ? 0.3 : 0.6"; // which is compared as a whole
+    EXPECT_EQ(GetExpression(), "(GetTimeInState() >= (Max_Time)) && (GetCycle() == (Max_Time > 1 ? 0.3 : 0.6))");
 
     // Whoever names a parameter uses it.
     cycle->m_comparisonParamID = {};
