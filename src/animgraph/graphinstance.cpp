@@ -212,8 +212,9 @@ bool CAnimationGraphInstance::DispatchEvents() {
     if (!m_bTagDispatchDirty) return false;
     const CSmartPtr self(this); // a listener may remove the character
     m_bTagDispatchDirty = false;
+    const bool hasFinished = std::exchange(m_pContext->m_bSequenceFinished, false);
     m_pTagManager->DispatchTagEvents();
-    if (m_pContext->m_bSequenceFinished)
+    if (hasFinished)
         for (IAnimGraphSequenceFinishedListener* listener : std::vector(m_SequenceFinishedListeners))
             if (std::ranges::count(m_SequenceFinishedListeners, listener)) listener->OnSequenceFinished();
     return true;

@@ -93,7 +93,7 @@ float CAnimUpdateContext::ToTransitionTime(float seconds) const {
 // --- The walk over the nodes ----------------------------------------------------------------------------
 
 void CAnimUpdateContext::ResetForUpdate() {
-    m_bTagsBlocked = m_bSequenceFinished = m_bWaning = false;
+    m_bTagsBlocked = m_bWaning = false;
     m_pCurrentNode = nullptr;
     m_flWeight = m_flTimeScale = m_flTransitionScale = 1;
     m_SequenceLayers.clear();

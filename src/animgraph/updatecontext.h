@@ -117,7 +117,7 @@ public:
     CPoseCache m_PoseCache;                                                   // the latest poses
     std::vector<AnimFiredEvent_t> m_FiredEvents;                              // of the last second
     std::vector<AnimSequenceLayer_t> m_SequenceLayers;                        // of the last update
-    bool m_bSequenceFinished = false;
+    bool m_bSequenceFinished = false;                                         // and listeners haven't heard of it
 
     // --- For the graph instance --------------------------------------------------------------------------
 

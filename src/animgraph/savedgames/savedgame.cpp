@@ -218,7 +218,10 @@ void CAnimationGraphInstance::RestoreDebugSnapshot(IRestore& restore) {
         m_pContext->m_FiredEvents.clear();
         m_pTagManager->ClearEvents();
         m_pContext->DropEarlyTags();
-        if (m_bTagDispatchDirty) m_pTagManager->BuildTagEvents(); // nobody has heard of them yet
+        if (m_bTagDispatchDirty)
+            m_pTagManager->BuildTagEvents(); // nobody has heard of them yet
+        else
+            m_pContext->m_bSequenceFinished = false; // older games say it for longer
     }
     restore.EndBlock();
 }

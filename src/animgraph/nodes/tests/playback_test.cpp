@@ -208,6 +208,27 @@ TEST(DirectPlaybackNode, ReportsTheEndBeforeItFadesOut) {
     EXPECT_NEAR(ended, 1.9f, 0.11f) << "of two seconds, less a fade of 0.2";
 }
 
+TEST(DirectPlaybackNode, ListenersHearOfEachEndHoweverOftenTheyAsk) {
+    for (const int updates : {1, 2, 7}) {
+        SCOPED_TRACE(updates);
+        PlaybackTest test;
+        struct Listener final : IAnimGraphSequenceFinishedListener {
+            void OnSequenceFinished() override { player->PlaySequence(++count); }
+            CDirectPlaybackAnimNodeInstance* player;
+            int count = 0;
+        } listener;
+        listener.player = &test.Player();
+        const auto receipt = test.GetInstance().RegisterSequenceFinishedListener(&listener);
+        listener.player->PlaySequence(0); // 2 seconds, as the others
+        for (int i = 0; i < 70; ++i) {
+            test.Update(0.1f);
+            if (i % updates == updates - 1) test.GetInstance().DispatchEvents();
+        }
+        EXPECT_EQ(listener.count, 3);
+        EXPECT_EQ(listener.player->GetCurrentSequence(), 3);
+    }
+}
+
 TEST(DirectPlaybackNode, BringsTheCharacterToItsTarget) {
     PlaybackTest test;
     test.place = {{10, 0, 0}, 1, AxisAngleQuaternion(90, {0, 0, 1})};
