@@ -260,18 +260,30 @@ void CAnimUpdateContext::ApplyTagSpans(std::span<const TagSpan_t> spans, const C
     const auto isOnTheWay = [&](float place) {
         return place >= std::min(step.from, step.to) && place <= std::max(step.from, step.to);
     };
+    const bool isForward = step.to >= step.from, isPaused = step.to == step.from;
     for (int i = 0; i < CountParts(step); ++i) {
         const CyclePart part = GetPart(step, i);
+        const bool staysAtEnd = !looping && (isForward ? part.high == 1 : part.low == 0);
+        const auto touchesOnlyStart = [&](const TagSpan_t& span) {
+            return isForward ? span.m_endCycle == part.low && part.low > 0 && !(isPaused && staysAtEnd)
+                             : span.m_startCycle == part.high && part.high < 1;
+        };
         for (const TagSpan_t& span : spans) {
             if (span.m_endCycle < part.low || span.m_startCycle > part.high) continue;
+            // The last update came to there and told of it, unless the animation has just begun.
+            const TagStatus_t last = touchesOnlyStart(span) ? GetPreviousTagStatus(span.m_tagIndex) : TagStatus_t();
+            if (last.m_eState != TagState::Off) {
+                if (isPaused) SetTag(span.m_tagIndex, last.m_eState, last.m_flTime);
+                continue;
+            }
             float time = GetTime();
-            if (step.GetLength() != 0) {
+            if (!isPaused) {
                 const float start = span.m_startCycle + float(part.loop), end = span.m_endCycle + float(part.loop);
                 const float place = !isOnTheWay(start) && isOnTheWay(end) ? end : start;
                 time = GetPreviousTime() + (time - GetPreviousTime()) * (place - step.from) / step.GetLength();
             }
             const bool isWhole = part.low <= span.m_startCycle && span.m_endCycle <= part.high;
-            if (isWhole && part.low != part.high && (looping || part.high != 1))
+            if (isWhole && part.low != part.high && !staysAtEnd)
                 PulseTag(span.m_tagIndex, time);
             else
                 ActivateTag(span.m_tagIndex, time);

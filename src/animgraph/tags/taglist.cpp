@@ -54,9 +54,11 @@ void CAnimTagManagerUpdater::SetStatus(CAnimUpdateContext& context, int tag, Tag
 std::vector<CAnimTagManagerUpdater::Change> CAnimTagManagerUpdater::GetChanges(CAnimUpdateContext& context) const {
     std::vector<Change> changes;
     for (int tag = 0; tag < GetCount(); ++tag) {
-        const TagStatus_t now = GetStatus(context, tag);
-        const TagState before = GetPreviousStatus(context, tag).m_eState;
+        const TagStatus_t now = GetStatus(context, tag), last = GetPreviousStatus(context, tag);
+        const TagState before = last.m_eState;
         auto add = [&](AnimTagEvent_t::Kind kind, float time) { changes.push_back({tag, {kind, time, false}}); };
+        if (now.m_eState == TagState::Pulsed && before == TagState::Pulsed && now.m_flTime == last.m_flTime)
+            continue; // it was told, and the animation still stands there
         if (now.m_eState == TagState::Pulsed)
             add(before == TagState::Active ? AnimTagEvent_t::Ended : AnimTagEvent_t::Pulsed, now.m_flTime);
         else if (now.m_eState == TagState::Active && before != TagState::Active)

@@ -219,6 +219,43 @@ TEST_F(TagTest, SpansThatAnAnimationCrosses) {
     }
 }
 
+// Also when updates end just there, and while the animation stands there.
+TEST_F(TagTest, WhatHasNoLengthIsToldOnceInEachPass) {
+    using Events = std::vector<std::string>;
+    struct Case {
+        float place;
+        std::vector<float> cycles; // at the ends of the updates
+        bool looping;
+        Events events; // without their times
+    } cases[] = {
+        {0.5f, {0, 0.2f, 0.5f, 0.7f}, true, {"b pulse"}},
+        {0.5f, {0, 0.5f, 0.5f, 0.5f, 0.7f}, true, {"b pulse"}},
+        {0.5f, {0, 0.5f, 1.5f, 2.5f, 2.6f}, true, {"b pulse", "b pulse", "b pulse"}},
+        {0.5f, {0.5f, 0.6f, 0.7f}, true, {"b start", "b end"}}, // it begins there
+        {0, {0, 0.2f, 0.4f}, true, {"b start", "b end"}},
+        {0, {0.9f, 1, 1.1f, 1.2f}, true, {"b pulse"}}, // in the next loop
+        {1, {0.9f, 1, 1, 1.1f}, true, {"b pulse"}},
+        {1, {0.9f, 1, 1}, false, {"b start"}},               // it stays there
+        {0.5f, {0.7f, 0.5f, 0.5f, 0.2f}, true, {"b pulse"}}, // backwards
+        {0, {0.2f, 0, 0}, false, {"b start"}},
+    };
+    for (const Case& c : cases) {
+        SCOPED_TRACE(&c - cases);
+        Listener listener;
+        const auto receipt =
+            instance->GetTagManager().RegisterListener(Reflection::GetTypeID<CStringAnimTag>(), &listener);
+        const TagSpan_t spans[] = {{1, c.place, c.place}};
+        float cycle = c.cycles[0];
+        for (const float next : c.cycles)
+            Update([&](CAnimUpdateContext& context) {
+                context.ApplyTagSpans(spans, MakeStep(std::exchange(cycle, next), next), c.looping);
+            });
+        for (std::string& event : listener.events) event.resize(event.rfind(' '));
+        EXPECT_EQ(listener.events, c.events);
+        instance->GetTagManager().EndAllTags();
+    }
+}
+
 TEST_F(TagTest, EventsThatAnAnimationCrosses) {
     struct Walk final : ISequence {
         std::span<const SequenceEvent_t> GetEvents() const override { return events; }
