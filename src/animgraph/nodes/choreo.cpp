@@ -26,6 +26,7 @@ void CChoreoUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& builder) 
         const CAnimInstanceRecord<CAnimationLayer> record = ElementOf(layers, i);
         builder.AddNetVar(record, &CAnimationLayer::m_flWeight, "AnimLayer:m_flWeight", {}, {.readOption1 = true});
         builder.AddNetVar(record, &CAnimationLayer::m_nOrder, "AnimLayer:m_nOrder");
+        builder.AddNetVar(record, &CAnimationLayer::m_bLooping, "AnimLayer:m_bLooping");
         builder.AddNetVar(record,
                           &CAnimationLayer::m_flCycle,
                           "AnimLayer:m_flCycle",
@@ -41,7 +42,6 @@ void CChoreoUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& builder) 
                           [record](CAnimUpdateContext& context, int32_t sequence) {
                               CAnimationLayer& layer = context.Get(record);
                               layer.m_flPrevCycle = layer.m_flCycle;
-                              layer.m_bLooping = IsLooping(context, sequence);
                               context.Set(layer.m_hSequence, sequence);
                           });
     }
@@ -77,7 +77,8 @@ static void Clear(CAnimUpdateContext& context, CAnimationLayer& layer) {
     layer.m_flKillRate = initial.m_flKillRate;
     layer.m_flKillDelay = 0;
     layer.m_nFlags = 0;
-    layer.m_bLooping = layer.m_bSequenceFinished = false;
+    context.Set(layer.m_bLooping, false);
+    layer.m_bSequenceFinished = false;
     context.Set(layer.m_hSequence, 0);
     context.Set(layer.m_flWeight, 0);
 }
@@ -233,7 +234,7 @@ int CChoreoAnimNodeInstance::AddLayer(int sequence, int priority) {
     layer.m_nFlags = CAnimationLayer::ALLOCATED;
     layer.m_flPrevCycle = 0;
     layer.m_bSequenceFinished = false;
-    layer.m_bLooping = IsLooping(*m_pContext, sequence);
+    m_pContext->Set(layer.m_bLooping, IsLooping(*m_pContext, sequence));
     m_pContext->Set(layer.m_flCycle, 0);
     m_pContext->Set(layer.m_hSequence, sequence);
     m_pContext->Set(layer.m_flWeight, 1);
@@ -275,7 +276,7 @@ bool CChoreoAnimNodeInstance::IsLayerLooping(int index) const {
     return layer && layer->m_bLooping;
 }
 void CChoreoAnimNodeInstance::SetLayerLooping(int index, bool looping) {
-    if (CAnimationLayer* layer = Find(index)) layer->m_bLooping = looping;
+    if (CAnimationLayer* layer = Find(index)) m_pContext->Set(layer->m_bLooping, looping);
 }
 void CChoreoAnimNodeInstance::SetLayerFlag8(int index, bool set) {
     if (CAnimationLayer* layer = Find(index))

@@ -13,7 +13,7 @@ struct CAnimationLayer {
     FIELD(CAnimNetVar<float>, m_flCycle)
     FIELD(CAnimNetVar<float>, m_flWeight)
     FIELD(CAnimNetVar<int32_t>, m_nOrder, kFree) // 0 is below all others
-    FIELD(bool, m_bLooping)
+    FIELD(CAnimNetVar<bool>, m_bLooping)
     FIELD(int32_t, m_nFlags)
     FIELD(bool, m_bSequenceFinished)
     FIELD(float, m_flKillRate, 100) // weight that it loses a second while it fades out,

@@ -36,6 +36,10 @@ void CDirectPlaybackUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& b
                           Play(context, int32_t(played >> 32));
                           context.Set(context.Get(m_data).m_currentSequenceData, played);
                       });
+    for (int i = 1; i < kSlotCount; ++i) // known after the animation that plays there: the last one fades out as it was
+        builder.AddNetVar(PartOf(ElementOf(m_slots, i), &PlaybackSlot_t::m_cycle),
+                          &CNetworkedCycle::m_bLooping,
+                          "Playback:m_bLooping");
     builder.AddNetVar(PartOf(m_data, &Data::m_blend), &CAnimProgress::m_flZeroTime, "Playback:m_SequenceCycleZeroTime");
     builder.AddNetVar(m_data, &Data::m_flForcedCycle, "Playback:m_flForcedCycle");
 }
@@ -114,13 +118,13 @@ void CDirectPlaybackUpdateNode::Play(CAnimUpdateContext& context, int sequence) 
         ClearSlot(context, slot);
         const ISequence& played = GetSequence(context, sequence);
         slot.m_hSequence = sequence;
-        slot.m_cycle.m_bLooping = played.IsLooping();
         data.m_currentSequenceIndex = int(&slot - slots.data());
         data.m_flFadeInTime = played.GetFadeInTime();
         data.m_flFadeOutTime = played.GetFadeOutTime();
         context.Set(data.m_flForcedCycle, -1);
         if (evaluatesLogic) {
             StartFade(context, data.m_currentSequenceIndex, data.m_flFadeInTime);
+            context.Set(slot.m_cycle.m_bLooping, played.IsLooping());
             slot.m_cycle.Reset(context, 0, 0);
         }
     }
@@ -288,7 +292,7 @@ int CDirectPlaybackAnimNodeInstance::GetCurrentSequence() const {
     return slot ? slot->m_hSequence : -1;
 }
 void CDirectPlaybackAnimNodeInstance::SetLooping(bool looping) {
-    if (PlaybackSlot_t* slot = Node().GetCurrentSlot(*m_pContext)) slot->m_cycle.m_bLooping = looping;
+    if (PlaybackSlot_t* slot = Node().GetCurrentSlot(*m_pContext)) m_pContext->Set(slot->m_cycle.m_bLooping, looping);
 }
 void CDirectPlaybackAnimNodeInstance::SetForcedCycle(float cycle) {
     if (std::isfinite(cycle) && Node().ShouldEvaluateLogic(*m_pContext))

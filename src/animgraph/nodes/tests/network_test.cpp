@@ -1,6 +1,7 @@
 #include "animgraph/nodes/blend.h"
 #include "animgraph/nodes/blend2d.h"
 #include "animgraph/nodes/choice.h"
+#include "animgraph/nodes/choreo.h"
 #include "animgraph/nodes/cyclecontrol.h"
 #include "animgraph/nodes/directionalblend.h"
 #include "animgraph/nodes/directplayback.h"
@@ -75,6 +76,37 @@ TEST(Clients, PlayTheAnimationThatTheServerPlays) {
             if (time == 1.2f) player.PlaySequence(5);
         };
         test.ExpectSameLook(play, joinsAt);
+    }
+}
+
+// Whatever the animation itself says.
+TEST(Clients, KnowWhatTheGameLetsLoop) {
+    NetworkTest test;
+    test.AddSequence("once", 800, 0.7f).fade = 0.2f;
+    auto& clip = test.AddClip(0);
+    auto& played = test.Add<CDirectPlaybackUpdateNode>();
+    played.m_pChildNode = ChildOf(clip);
+    auto& choreo = test.Add<CChoreoUpdateNode>();
+    choreo.m_pChildNode = ChildOf(played);
+    auto& player = *static_cast<CDirectPlaybackAnimNodeInstance*>(test.GetInstance().GetNodeInstance(1));
+    auto& layers = *static_cast<CChoreoAnimNodeInstance*>(test.GetInstance().GetNodeInstance(2));
+    for (const bool hasLayer : {true, false}) {
+        SCOPED_TRACE(hasLayer);
+        for (const int sequence : {0, 8, 1, 8, 8}) {
+            SCOPED_TRACE(sequence);
+            int layer = -1;
+            const auto getCycle = [](float time) { return std::fmod(std::max(time, 0.0f) / 0.7f, 1.0f); };
+            const auto play = [&](float time) {
+                if (time == 0) {
+                    hasLayer ? void(layer = layers.AddLayer(sequence, 0)) : player.PlaySequence(sequence);
+                    layers.SetLayerLooping(layer, sequence == 8);
+                    player.SetLooping(sequence == 8);
+                }
+                layers.SetLayerCycles(layer, getCycle(time), getCycle(time - 0.1f));
+            };
+            test.ExpectSameLook(play, hasLayer ? 0 : 5);
+            layers.RemoveLayer(layer);
+        }
     }
 }
 
