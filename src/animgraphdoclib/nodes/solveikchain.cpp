@@ -99,6 +99,10 @@ CSmartPtr<CAnimUpdateNodeBase> CAnimGraphDoc_SolveIKChainNode::Compile(CAnimGrap
                                                                                   : chain.m_DefaultSolverSettings;
         target.m_TargetSettings = source.IsOverride(source.m_TargetSettingSource) ? source.m_OverrideTargetSettings
                                                                                   : chain.m_DefaultTargetSettings;
+        if (!target.m_TargetSettings.IsBone()) {
+            context.CheckParameterNetworked(target.m_TargetSettings.m_AnimgraphParameterNamePosition);
+            context.CheckParameterNetworked(target.m_TargetSettings.m_AnimgraphParameterNameOrientation);
+        }
         target.m_DebugSetting = source.m_DebugSetting;
         target.m_vDebugOffset = source.m_vDebugOffset;
         target.m_flDebugNormalizedValue = source.m_flDebugNormalizedLength;

@@ -21,5 +21,6 @@ CSmartPtr<CAnimUpdateNodeBase> CAnimGraphDoc_StanceScaleNode::Compile(CAnimGraph
     node->m_pChildNode.m_nodeIndex = child;
     node->m_hParam = context.GetParamHandle(m_param);
     if (!node->m_hParam.IsValid()) return context.Error(this, "Missing or invalid parameter"), nullptr;
+    context.CheckParameterNetworked(m_param);
     return node;
 }
