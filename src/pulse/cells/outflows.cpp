@@ -60,7 +60,7 @@ void CPulseCell_Outflow_CycleShuffled::Run(PulseCall_t& call) const {
         next = 0;
         --last; // which was taken just before
     }
-    std::swap(order[next], order[RandomInt(0, last)]);
+    std::swap(order[next], order[RandomInt(next, last)]);
     call.cursor.TakeOutflow(m_Outputs[order[next++]]);
 }
 

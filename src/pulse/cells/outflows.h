@@ -35,7 +35,7 @@ struct CPulseCell_Outflow_CycleShuffled_InstanceState_t {
     END_FIELDS
 };
 
-// Takes every output once in a pass, as far as chance allows, and none twice in a row between two passes.
+// Takes every output once in a pass, and none twice in a row between two passes.
 class CPulseCell_Outflow_CycleShuffled : public CPulseCell_BaseFlow {
     FIELDS(CPulseCell_Outflow_CycleShuffled)
     FIELD(CUtlVector<CPulse_OutflowConnection>, m_Outputs) // those beyond 256 are never taken

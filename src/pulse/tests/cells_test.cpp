@@ -40,16 +40,18 @@ TEST(PulseCells, OrderedCyclesTakeTheirOutputsInTurn) {
     EXPECT_EQ(ToText(saved), "{ Count = 3 _cells = { \"8\" = { m_nNextIndex = 2 } } }");
 }
 
-TEST(PulseCells, ShuffledCyclesNeverRepeatTheLastOutputInANewPass) {
+TEST(PulseCells, ShuffledCyclesTakeEachOutputOnceInAPassAndNoneTwiceInARow) {
     TestGraph<> graph(kChunks, "{ _class = \"CPulseCell_Outflow_CycleShuffled\" " + kOutputs + " }");
-    std::set<int> taken;
     int last = 0;
-    for (int i = 0; i < 60; ++i) {
-        const int chunk = CallCell(graph);
-        EXPECT_TRUE(i % 3 || chunk != last);
-        taken.insert(last = chunk);
+    for (int pass = 0; pass < 20; ++pass) {
+        std::set<int> taken;
+        for (int i = 0; i < 3; ++i) {
+            const int chunk = CallCell(graph);
+            EXPECT_NE(chunk, last);
+            taken.insert(last = chunk);
+        }
+        EXPECT_EQ(taken, (std::set{1, 2, 3}));
     }
-    EXPECT_EQ(taken, (std::set{1, 2, 3}));
 }
 
 TEST(PulseCells, SwitchesCompareTheNamesOfTheirOutflows) {
