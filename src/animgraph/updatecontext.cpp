@@ -265,7 +265,7 @@ void CAnimUpdateContext::ApplyTagSpans(std::span<const TagSpan_t> spans, const C
         const CyclePart part = GetPart(step, i);
         const bool staysAtEnd = !looping && (isForward ? part.high == 1 : part.low == 0);
         const auto touchesOnlyStart = [&](const TagSpan_t& span) {
-            return isForward ? span.m_endCycle == part.low && part.low > 0 && !(isPaused && staysAtEnd)
+            return isForward ? span.m_endCycle == part.low && (isPaused ? !staysAtEnd : part.low > 0)
                              : span.m_startCycle == part.high && part.high < 1;
         };
         for (const TagSpan_t& span : spans) {

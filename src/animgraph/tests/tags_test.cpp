@@ -237,6 +237,7 @@ TEST_F(TagTest, WhatHasNoLengthIsToldOnceInEachPass) {
         {1, {0.9f, 1, 1, 1.1f}, true, {"b pulse"}},
         {1, {0.9f, 1, 1}, false, {"b start"}},               // it stays there
         {0.5f, {0.7f, 0.5f, 0.5f, 0.2f}, true, {"b pulse"}}, // backwards
+        {0, {0.2f, 0, 0, 0, -0.2f}, true, {"b pulse"}},
         {0, {0.2f, 0, 0}, false, {"b start"}},
     };
     for (const Case& c : cases) {
