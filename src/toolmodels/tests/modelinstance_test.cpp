@@ -570,4 +570,10 @@ TEST_F(ModelInstanceTest, PlaysGraphsThatWereMadeForItsModel) {
     crate.ResetSequence();
     EXPECT_FALSE(crate.HasAnimGraph());
     EXPECT_FALSE(glows());
+
+    ASSERT_TRUE(crate.SetAnimGraph("graphs/crate.kanmgrph"));
+    for (int i = 0; i < 5; ++i) crate.Update(0.1f);
+    EXPECT_TRUE(glows());
+    crate.SetModel({});
+    EXPECT_FALSE(glows());
 }
