@@ -90,6 +90,29 @@ TEST_P(WaysToSimplify, ThinLeavesDontGrow) {
     for (const Vector& p : result->Positions()) EXPECT_NEAR(p.x, 5, 7.5f);
 }
 
+// A lamp that leans over, and a coin: few planes around them meet far away.
+TEST_P(WaysToSimplify, FewVerticesAreAsFarApartAsMany) {
+    std::vector<Vector> lamp, coin;
+    for (int corner = 0; corner < 16; ++corner) {
+        const float x = std::cos(float(corner) * 0.3927f), y = std::sin(float(corner) * 0.3927f);
+        for (int z = 0; z <= 160; z += 8) {
+            const float radius = 5 - float(z) * 0.02f, lean = std::max(0, z - 130) * 0.8f;
+            lamp.push_back({x * radius + lean, y * radius, float(z)});
+        }
+        for (const float z : {0.0f, 1.0f}) coin.push_back({x * 12, y * 12, z});
+    }
+    for (const auto& [points, size] : {std::pair(lamp, 160), {coin, 24}})
+        for (const int most : {24, 12, 8, 6, 4}) {
+            CQuickHull hull;
+            ASSERT_TRUE(hull.Construct(points));
+            std::optional<CQuickHull> result = GetParam()({.m_flMergeAngle = 20, .m_nMaxVertices = most}, hull);
+            ASSERT_TRUE(result) << size << " " << most;
+            EXPECT_LE(result->m_Vertices.Count(), most);
+            for (const Vector& p : result->Positions())
+                EXPECT_LT((p - hull.m_vInteriorPoint).Length(), 0.95f * float(size)) << most;
+        }
+}
+
 // Every side has a low tip in its middle.
 TEST_P(WaysToSimplify, WhatHardlyStandsOutGoes) {
     CQuickHull box = MakeBox({10, 20, 30}), withTips;
