@@ -17,6 +17,11 @@ int64_t GetLastChange(const CReferenceVisitor& visit) {
 // Says what becomes of the file. `save` puts its new content together, which also takes seconds for a large map.
 // `lastChange` is from before it was read.
 template <class Save> bool Finish(CReferenceVisitor& visit, const FixupTexts_t& texts, int64_t lastChange, Save save) {
+    if (visit.m_pNewContent) {
+        CUtlBuffer content;
+        if (save(content)) visit.m_pNewContent->emplace(content.View());
+        return true;
+    }
     if (texts.unchanged && !visit.HasChanges()) return visit.Report(texts.unchanged), true;
     if (!visit.WritesFile()) return visit.Report(texts.preview), true;
     CUtlBuffer content;

@@ -128,6 +128,8 @@ public:
     // when the run must stop. `hasChanged`: whether any reference is another one.
     bool DoFixup(const CopyRenameRequest_t& request, const CopyRenameFileEntry_t& file, CBufferString& report,
                  bool* hasChanged = nullptr);
+    // What the file would consist of then; nothing when that can't be told. Writes nothing.
+    std::optional<std::string> GetNewContent(const CopyRenameRequest_t& request);
     // Makes it a file outside the operation: only its references to the moved ones of these files are rewritten. They
     // are all of one load context.
     void PruneToMovedChildren(const HandlerVisitSet& requestHandlers);

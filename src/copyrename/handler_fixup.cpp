@@ -7,7 +7,9 @@
 #include "copyrename/names.h"
 #include "copyrename/visitor.h"
 #include "iface/assetsystem.h"
+#include "iface/filesystem.h"
 #include "iface/globals.h"
+#include "morv0/buffer.h"
 #include "morv0/logging.h"
 
 #include <algorithm>
@@ -36,15 +38,34 @@ static bool IsCopyOfOpenFile(const CopyRenameFileEntry_t& file) {
     return !file.bEditOnly && !file.bMove && IsElementFileOpen(file.sourcePath);
 }
 
+// What the request does with the file. It stays where it is when that isn't said.
+static CopyRenameFileEntry_t GetEntry(CCopyRename_Base& handler, const CopyRenameRequest_t& request) {
+    if (const auto own = std::ranges::find(request.entries, &handler, &CopyRenameFileEntry_t::handler);
+        own != request.entries.end())
+        return *own;
+    CopyRenameFileEntry_t file;
+    file.sourceName = file.destinationName = handler.m_sFileName;
+    file.sourcePath = file.destinationPath = handler.m_sContentPath;
+    file.bEditOnly = true;
+    return file;
+}
+
+std::optional<std::string> CCopyRename_Base::GetNewContent(const CopyRenameRequest_t& request) {
+    std::optional<std::string> content;
+    const CopyRenameFileEntry_t file = GetEntry(*this, request);
+    CBufferString lines;
+    CReferenceVisitor visit(*this, request, file, lines, true);
+    visit.m_pNewContent = &content;
+    if (IsContentFileMissing() || (CanRewrite() && !FixupReferences(visit))) return {};
+    CUtlBuffer unchanged; // images and their like are never rewritten
+    if (!content && g_pFullFileSystem->ReadFile(file.sourcePath.c_str(), nullptr, unchanged))
+        content = unchanged.View();
+    return content;
+}
+
 bool CCopyRename_Base::CanFixup(const CopyRenameRequest_t& request, CBufferString& report) {
     if (IsContentFileMissing()) return true;
-    CopyRenameFileEntry_t file;
-    file.sourceName = file.destinationName = m_sFileName;
-    file.sourcePath = file.destinationPath = m_sContentPath;
-    file.bEditOnly = true;
-    if (const auto own = std::ranges::find(request.entries, this, &CopyRenameFileEntry_t::handler);
-        own != request.entries.end())
-        file = *own;
+    const CopyRenameFileEntry_t file = GetEntry(*this, request);
     if (IsCopyOfOpenFile(file)) return true;
 
     CBufferString lines;

@@ -48,6 +48,9 @@ public:
     // Appends which references were rewritten since the last time.
     void ReportRemaps();
 
+    // For a check that wants to know it: the content that the file would have.
+    std::optional<std::string>* m_pNewContent = nullptr;
+
     CCopyRename_Base& m_Handler;
     const CopyRenameRequest_t& m_Request;
     const CopyRenameFileEntry_t& m_File; // of the handler's own file

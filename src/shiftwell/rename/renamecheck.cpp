@@ -2,6 +2,7 @@
 
 #include "common/contentpaths.h"
 #include "copyrename/names.h"
+#include "copyrename/visitor.h"
 #include "iface/filesystem.h"
 #include "iface/globals.h"
 #include "shiftwell/runs/codereferences.h"
@@ -72,7 +73,7 @@ private:
     // False when the file goes nowhere.
     bool FindDestination(AssetFileToRename_t& line) {
         line.problem = RenameProblem::None;
-        line.isBlocked = false;
+        line.isBlocked = line.isLeftover = false;
         line.message.clear();
         if (!line.Counts()) return false;
 
@@ -169,7 +170,9 @@ private:
 
     void CheckDestination(AssetFileToRename_t& line) {
         const CUtlString& path = line.destinationPath;
-        const bool isTaken = !m_Destinations.insert(LowerText(path)).second;
+        const auto [first, isFirst] = m_Destinations.try_emplace(LowerText(path), &line);
+        const bool isTaken = !isFirst && !ReplacesLeftover(line, first->second);
+        if (line.isLeftover) return;
         const CopyRenameFileBase_t places{.sourceName = line.handler->m_sFileName,
                                           .destinationName = line.destinationName,
                                           .sourcePath = line.sourcePath,
@@ -195,6 +198,26 @@ private:
             Note(line, RenameProblem::Note, "NOTE: Will fixup references in existing file:\n", path);
         else
             Note(line, RenameProblem::Warning, "NOTE: Will overwrite existing file:\n", path);
+    }
+
+    // Once a move is stopped, old files may name new ones. Then these are listed, too, where others want to go. Nothing
+    // is lost when both say the same.
+    bool ReplacesLeftover(AssetFileToRename_t& line, AssetFileToRename_t*& first) {
+        AssetFileToRename_t &left = line.IsMoved() ? *first : line, &moved = line.IsMoved() ? line : *first;
+        if (!m_bMayOverwrite || left.IsMoved() || !moved.IsMoved() || !BecomesSame(*moved.handler, *left.handler))
+            return false;
+        first = &moved;
+        left.isLeftover = true;
+        Note(left, RenameProblem::Note, "NOTE: Is there from a move that was stopped:\n", left.sourcePath);
+        return true;
+    }
+
+    bool BecomesSame(CCopyRename_Base& moved, CCopyRename_Base& left) {
+        const auto [known, isNew] = m_List.becomesSame.try_emplace({&moved, &left});
+        if (!isNew) return known->second;
+        if (!m_Request) FixRenameIndex(m_Request.emplace(MakeRenameRequest(m_List, {})));
+        const std::optional<std::string> content = moved.GetNewContent(*m_Request);
+        return known->second = content && content == left.GetNewContent(*m_Request);
     }
 
     // The row has no buttons of its own, and the image above it moves.
@@ -228,8 +251,10 @@ private:
     const CopyRenameRules_t& m_Rules;
     const bool m_bMayOverwrite;
     FolderLooks m_Folders;
-    std::unordered_set<std::string> m_NewPlaces, m_Destinations; // in lower case; of all lines, and of those so far
+    std::unordered_set<std::string> m_NewPlaces;                          // of all lines, in lower case
+    std::unordered_map<std::string, AssetFileToRename_t*> m_Destinations; // of the lines so far, likewise
     HandlerVisitSet m_Moved;
+    std::optional<CopyRenameRequest_t> m_Request; // once it is needed
 };
 
 } // namespace
@@ -285,7 +310,7 @@ CopyRenameRequest_t MakeRenameRequest(const RenameList& list, const CopyRenameSe
     static_cast<CopyRenameSettings_t&>(request) = settings;
     for (const AssetFileToRename_t& line : list.lines) {
         const FileOp operation = line.GetOperation();
-        if (!line.Counts() || operation == FileOp::Keep || operation == FileOp::Untouched ||
+        if (!line.Counts() || line.isLeftover || operation == FileOp::Keep || operation == FileOp::Untouched ||
             (operation == FileOp::Edit && !HasChangingChild(*line.handler)) || line.handler->IsContentFileMissing())
             continue;
         CopyRenameFileEntry_t entry;

@@ -8,6 +8,8 @@
 #include "copyrename/loadcontext.h"
 #include "shiftwell/widgets/namefilter.h"
 
+#include <map>
+
 enum class RenameProblem : uint8_t { None, Note, Warning, Error };
 
 struct AssetFileToRename_t {
@@ -25,6 +27,8 @@ struct AssetFileToRename_t {
     CUtlString generatedNamePiece; // tells files of a kind apart when all get the same base name
     CUtlString sourcePath;
     CUtlString destinationName, destinationPath;
+    // A move that was stopped has put the file there. The old one replaces it now, and says the same.
+    bool isLeftover = false;
     bool isNameTyped = false; // the user typed the destination's name, and no rule changes it
 
     RenameProblem problem = RenameProblem::None;
@@ -46,7 +50,9 @@ struct RenameList {
     // What was to happen to the files that the filter has changed. Every new filter begins with that again.
     std::unordered_map<CCopyRename_Base*, FileOp> unfiltered;
     std::unordered_map<const CCopyRename_Base*, CUtlString> typedNames; // also of files that the filter hides
-    std::unique_ptr<CCopyRename_LoadContext> referringFiles;            // holds the handlers below the heading
+    // Whether the first file becomes what the second one is already: files are only read once for that.
+    std::map<std::pair<const CCopyRename_Base*, const CCopyRename_Base*>, bool> becomesSame;
+    std::unique_ptr<CCopyRename_LoadContext> referringFiles; // holds the handlers below the heading
 };
 
 struct RenameListOptions {

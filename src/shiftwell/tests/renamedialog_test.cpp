@@ -8,6 +8,7 @@
 #include "iface/globals.h"
 #include "lost_perforce.h"
 #include "morv0/files.h"
+#include "morv0/kv3text.h"
 #include "morv0/tests/temp_folder.h"
 #include "shiftwell/rename/renamelistview.h"
 #include "shiftwell/rename/renamerow.h"
@@ -192,6 +193,50 @@ TEST_F(RenameDialog, AMoveCanBeCancelledAnywhereAndGoneOnWith) {
         EXPECT_EQ(workspace.Read("content/village/move_to/house.kdata"), "move_to/wall.kdata\n");
         EXPECT_EQ(workspace.Read("content/village/move_to/wall.kdata"), "move_to/house.kdata\n");
     }
+}
+
+// A model and its graph name each other, and the old ones name the new ones by then.
+TEST_F(RenameDialog, AStoppedMoveIsCompletedInANewWindow) {
+    const auto document = [](const KV3ID_t& format, const char* reference) {
+        std::string text = "<!-- kv3 encoding:text:version{";
+        text.append(g_KV3Encoding_Text.identifier).append("} format:").append(format.name).append(":version{");
+        return text.append(format.identifier).append("} -->\n{ a = resource:\"").append(reference).append("\" }\n");
+    };
+    const TestWorkspace workspace{{"content/village/a.kmdl", document(g_KV3Format_ModelDoc, "a.kanmgrph")},
+                                  {"content/village/a.kanmgrph", document(g_KV3Format_AnimGraph, "a.kmdl")}};
+    const auto open = [&](const char* name) {
+        Open(name, true);
+        Check("Compile Resulting Resources?", false);
+    };
+    const auto isLeft = [&](const char* name) {
+        return std::filesystem::exists(workspace.NativePath(std::string("content/village/") + name));
+    };
+    open("a.kmdl");
+    emit m_pDialog->findChild<CQRenameListView*>()->AllOperationsChosen(FileOp::Move);
+    QTimer canceller;
+    QObject::connect(&canceller, &QTimer::timeout, m_pDialog, [&] {
+        auto* progress = m_pDialog->findChild<QProgressDialog*>();
+        if (progress && progress->labelText().startsWith("Removing 2")) progress->cancel();
+    });
+    canceller.start(0);
+    Button("Go!")->click();
+    WaitUntil([this] { return Button("Preview.")->isVisible(); });
+    canceller.stop();
+    TakeReport();
+    delete m_pDialog;
+    ASSERT_NE(isLeft("a.kmdl"), isLeft("a.kanmgrph"));
+
+    open(isLeft("a.kmdl") ? "a.kmdl" : "a.kanmgrph");
+    Check("Overwrite Existing Files?", true);
+    ASSERT_TRUE(Button("Go!")->isEnabled());
+    Button("Go!")->click();
+    WaitUntil([this] { return !m_pDialog; });
+    const QString report = TakeReport();
+    EXPECT_TRUE(report.contains("SUCCESS!")) << report.toStdString();
+    EXPECT_FALSE(isLeft("a.kmdl") || isLeft("a.kanmgrph"));
+    for (const char* name : {"a.kmdl", "a.kanmgrph"})
+        EXPECT_NE(workspace.Read(std::string("content/village/move_to/") + name).find("resource:\"move_to/a.k"),
+                  std::string::npos);
 }
 
 // The files there are called like those of the old one, and have not moved.

@@ -294,6 +294,28 @@ TEST(RenameCheck, SaysWhatStandsInTheWay) {
     EXPECT_NE(files.list.lines[0].message.find("has to begin with c:/"), std::string::npos);
 }
 
+// A move that was stopped has led the old files to the new ones.
+TEST(RenameCheck, OnlyLeftoversOfTheSameMoveAreReplaced) {
+    for (const char* other : {"", "its own wall\n"}) {
+        Files files({{"a.kdata", "new/b.kdata\n"},
+                     {"b.kdata", "a.kdata\n"},
+                     {"new/a.kdata", std::string("new/b.kdata\n") + other},
+                     {"new/b.kdata", "new/a.kdata\n"}},
+                    {"a.kdata", "b.kdata"});
+        SelectInitialMoveSet(*files.context, files.filter);
+        files.List();
+        EXPECT_FALSE(CanRun(files.list));
+        files.rules.bOverwrite = true;
+        files.List();
+        EXPECT_EQ(CanRun(files.list), !*other);
+        if (*other) continue;
+        std::string request;
+        for (const CopyRenameFileEntry_t& entry : MakeRenameRequest(files.list, {}).entries)
+            request += entry.sourceName + " > " + entry.destinationName + '\n';
+        EXPECT_EQ(request, "a.kdata > new/a.kdata\nb.kdata > new/b.kdata\n");
+    }
+}
+
 TEST(RenameCheck, TellsOfWhatCantLeaveItsPlace) {
     Files files({{"a.tga", ""}, {"a_mip0.tga", ""}, {"../core/core.kdata", ""}}, {"a_mip0.tga", "core.kdata"});
     for (const char* name : {"a_mip0.tga", "core.kdata"}) files.SetOp(name, FileOp::Move);
