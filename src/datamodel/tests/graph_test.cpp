@@ -47,18 +47,22 @@ TEST_F(DataModelTest, CopiesReferToCopies) {
     shared->SetValue("shared", true);
     a->m_Children.CopyArray(std::vector{b->GetHandle(), shared->GetHandle()});
     a->SetValue("extra", 5);
-    a->SetValue("later", b->GetHandle()); // which isn't followed, and copied along another way
+    CTestNode* later = Create("later"); // is copied along another way
+    b->m_Children.AddToTail(later->GetHandle());
+    a->SetValue("later", later->GetHandle());
     a->GetAttribute("later")->AddFlag(DMATTRIBUTE_READ_ONLY | DMATTRIBUTE_NEVER_FOLLOW);
     b->m_Children.AddToTail(a->GetHandle());
 
     auto* copy = ElementCast<CTestNode>(a->Copy());
     EXPECT_EQ(DescribeDocument(copy), DescribeDocument(a));
     EXPECT_NE(copy->m_Children.GetElement(0), b);
-    EXPECT_EQ(copy->GetValueElement("later"), copy->m_Children.GetElement(0));
-    EXPECT_TRUE(copy->GetAttribute("later")->IsFlagSet(DMATTRIBUTE_READ_ONLY));
-    EXPECT_EQ(copy->m_Children.GetElement(0)->m_Children.GetElement(0), copy);
+    EXPECT_EQ(copy->m_Children.GetElement(0)->m_Children.GetElement(1), copy);
     EXPECT_EQ(copy->m_Children.GetElement(1), shared);
     EXPECT_NE(copy->m_Part.Get(), a->m_Part.Get());
+
+    copy = ElementCast<CTestNode>(a->Copy(DmTraversalDepth_t::NotNeverFollow));
+    EXPECT_EQ(copy->GetValueElement("later"), copy->m_Children.GetElement(0)->m_Children.GetElement(0));
+    EXPECT_TRUE(copy->GetAttribute("later")->IsFlagSet(DMATTRIBUTE_READ_ONLY));
 
     auto* flat = ElementCast<CTestNode>(a->Copy(DmTraversalDepth_t::None));
     EXPECT_EQ(flat->m_Children.GetElement(0), b);
