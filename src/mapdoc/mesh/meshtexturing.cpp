@@ -181,7 +181,8 @@ static FaceTextureAxes FitTextureAxes(const CPolygonMesh& mesh, FaceHandle_t fac
         const Vector2D size = GetSizeOfFaceMaterial(mesh, mesh.GetFaceDataIndex(face), placement.materialSizes);
         axes = ComputeTextureAxes(corners, cornerUVs, size);
         const bool isTextured = std::ranges::any_of(uvs, [](const Vector2D& uv) { return uv != Vector2D(); });
-        const bool hasArea = CrossProduct(corners[1] - corners[0], corners[2] - corners[0]).LengthSqr() > 0;
+        const Vector edge1 = corners[1] - corners[0], edge2 = corners[2] - corners[0];
+        const bool hasArea = CrossProduct(edge1, edge2).Length() > 0.001f * edge1.Length() * edge2.Length();
         if (!axes && isTextured && hasArea)
             axes = {FitTextureAxis(corners, cornerUVs[0].x, cornerUVs[1].x, cornerUVs[2].x, size.x),
                     FitTextureAxis(corners, cornerUVs[0].y, cornerUVs[1].y, cornerUVs[2].y, size.y)};
