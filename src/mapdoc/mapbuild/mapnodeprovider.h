@@ -18,15 +18,15 @@
 
 class CPathTraceSceneInfoBase;
 
-// Puts copies in the place of instances and prefabs, unless the game loads these, and ordinary nodes in that of tile
-// grids. False for documents that people edit.
+// Puts copies in the place of instances and prefabs, unless the game loads these, ordinary nodes in that of tile grids,
+// and direct connections in that of those through relay plugs. False for documents that people edit.
 bool PrepareMapForCompile(CMapDoc& document);
 
 // Answers come from the node at the time of the call.
 class ITolmerMapNode {
 public:
     virtual int GetChildCount() const = 0;
-    // Null for those that are hidden, that only instances show, and that are no nodes.
+    // Null for those that are hidden or show only what is, that only instances show, and that are no nodes.
     virtual ITolmerMapNode* GetChild(int index) = 0;
     virtual int GetNodeID() const = 0;
     virtual CUtlVector<int> GetNodeIDPath() const = 0; // through the instances that its ancestors were copied from
