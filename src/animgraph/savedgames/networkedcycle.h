@@ -15,7 +15,7 @@ struct CNetworkedCycle {
     FIELD(CAnimNetVar<float>, m_flCycleZeroTime) // while the rate is 0: the cycle itself
     FIELD(CAnimNetVar<float>, m_flCyclesPerSecond, 1.0f)
     FIELD(CAnimNetVar<uint8_t>, m_resetCount)
-    FIELD(CAnimNetVar<bool>, m_bLooping) // whose owner registers it when it changes
+    FIELD(CAnimNetVar<bool>, m_bLooping) // sent where the game may change it
     FIELD(uint32_t, m_nLastUpdateId, 0xffffffff)
     FIELD(bool, m_bResetArrived, false, .notStored = true) // from the server, since the last update
     END_FIELDS
