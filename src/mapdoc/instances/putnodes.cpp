@@ -34,12 +34,12 @@ std::vector<StandIn_t>& GetStandIns() {
 // After the node's children have changed.
 void PutStandInsInPlace(CDmElement& element) {
     auto& parent = static_cast<CMapNode&>(element);
-    std::erase_if(GetStandIns(), [](const StandIn_t& one) { return !g_pDataModel->GetElement(one.copy); });
     for (StandIn_t& one : GetStandIns()) {
         const bool isHere = parent.m_Children.Find(one.lost) >= 0, wasHere = one.parent == parent.GetHandle();
         if (isHere == wasHere) continue;
         one.parent = isHere ? parent.GetHandle() : DmElementHandle_t();
         auto* copy = g_pDataModel->GetElement<CMapNode>(one.copy);
+        if (!copy) continue; // it is lost as well, until a step finds the next one
         if (isHere)
             parent.AddChild(copy);
         else if (copy->GetParent())

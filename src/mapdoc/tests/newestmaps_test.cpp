@@ -467,7 +467,10 @@ TEST_F(NewestMapsTest, WhatWasPutIntoTwoPrefabsInTurnIsNotLostByUndo) {
                 other.LoadMapFile("maps/other.kmap"));
     town.Activate();
     CMapPrefab* prefabs[2];
-    Do([&] { prefabs[0] = &Place(town, "maps/room.kmap"), prefabs[1] = &Place(town, "maps/other.kmap"); });
+    Do([&] {
+        prefabs[0] = &Place(town, "maps/room.kmap"), prefabs[1] = &Place(town, "maps/other.kmap");
+        town.CreateNode<CMapNode>("tree");
+    });
     Do([&] { town.CreateNode<CMapNode>("chair"); });
     const auto putAndTakeBack = [&](int into) {
         Do([&] { ASSERT_TRUE(prefabs[into]->AddChild(town.GetWorld()->FindNodeByName("chair"))); });
@@ -475,7 +478,8 @@ TEST_F(NewestMapsTest, WhatWasPutIntoTwoPrefabsInTurnIsNotLostByUndo) {
         tab.Activate();
         MoveOwnLamp(tab, 5);
         town.Activate();
-        g_pDataModel->Undo();
+        Do([&] { town.DeleteNode(town.GetWorld()->FindNodeByName("tree")); });
+        for (int i = 0; i < 2; ++i) g_pDataModel->Undo();
         EXPECT_TRUE(town.GetWorld()->FindNodeByName("chair"));
     };
     for (const int into : {0, 1}) putAndTakeBack(into);
