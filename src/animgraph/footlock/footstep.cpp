@@ -124,7 +124,7 @@ CFootStepper::Seen CFootStepper::GetSeen() const {
     const CFootTrajectory now = GetInterpolatedStep();
     const Vector from = m_Foot.m_previous.position, to = m_Foot.m_lock.position;
     Seen seen{m_Shown.m_footBase.m_vToePosition, GetYaw(now), before.m_flProgression};
-    if (before.m_flProgression - now.m_flProgression < 0.5f) {
+    if (std::abs(before.m_flProgression - now.m_flProgression) < 0.5f) {
         seen.position += GetPointBetween(m_Root, now, from, to) - GetPointBetween(m_Root, before, from, to);
         seen.progress = now.m_flProgression;
     }
@@ -333,7 +333,18 @@ void CFootStepper::Advance(const CFootMotionState& animated) {
 
 // --- The update -----------------------------------------------------------------------------------------
 
-void CFootStepper::Update(const PositionAndYaw_t& root, const CFootMotionState& animated, bool snap, bool reset) {
+// Blends go back and forth between the end of one stride and the beginning of the next. A foot that stands there hasn't
+// stepped.
+CFootMotionState CFootStepper::StayInStride(CFootMotionState animated) const {
+    constexpr float kStands = 0.02f;
+    const bool beginsStride = m_Foot.m_bPlanted && !m_Foot.m_bHold && m_Foot.m_step.m_flProgression <= kStands;
+    float& progress = animated.m_trajectory.m_flProgression;
+    if (beginsStride && progress >= 1 - kStands) progress = 0;
+    return animated;
+}
+
+void CFootStepper::Update(const PositionAndYaw_t& root, const CFootMotionState& given, bool snap, bool reset) {
+    const CFootMotionState animated = StayInStride(given);
     const float step = m_Context.GetDeltaTime();
     FootPlacement &current = m_Foot.m_current, &lock = m_Foot.m_lock, &previous = m_Foot.m_previous;
     const float rise = root.z - m_Foot.m_root.z;
@@ -359,6 +370,10 @@ void CFootStepper::Update(const PositionAndYaw_t& root, const CFootMotionState& 
     } else {
         current.position.z = m_Foot.m_height.Update(step);
         current.normal = m_Foot.m_normal.Update(step);
+        // A foot in the air reaches its ground when it lands, also when that has changed on the way.
+        const float progress = std::clamp(animated.m_trajectory.m_flProgression, 0.0f, 1.0f);
+        if (!m_Foot.m_bPlanted && !m_Foot.m_bHold && m_Settings.FindsGround(m_Context))
+            current.position.z = Lerp(current.position.z, m_Foot.m_height.target, progress * progress);
     }
 
     if (!m_Foot.m_bHold) {

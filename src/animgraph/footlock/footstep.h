@@ -102,6 +102,7 @@ private:
     Vector GetNormal(const CFootTrajectory& step) const;
     Vector GetHeelToToe(const CFootTrajectory& step, const PositionAndYaw_t& root) const;
 
+    CFootMotionState StayInStride(CFootMotionState animated) const;
     void FindGroundAhead(FootPlacement& next) const;
     void FollowAnimation(const CFootMotionState& animated, bool isGroundKnown = true);
     void FollowGround(float rootRise, const CFootMotionState& animated);

@@ -91,11 +91,9 @@ CFootMotionState BlendFootMotion(float t, const CFootMotionState& a, const CFoot
 
 CFootMotionState BlendFootMotionCyclic(float t, const CFootMotionState& a, const CFootMotionState& b) {
     CFootMotionState blend = BlendFootMotion(t, a, b);
-    const float from = a.m_trajectory.m_flProgression, to = b.m_trajectory.m_flProgression;
-    if (!a.IsValid() || !b.IsValid() || std::abs(from - to) <= 0.5f) return blend;
-    float& progress = blend.m_trajectory.m_flProgression;
-    const bool isNearerToSecond = std::abs(from - progress) >= std::abs(to - progress);
-    progress = isNearerToSecond ? BlendCycle(t, to, from) : BlendCycle(t, from, to);
+    if (!a.IsValid() || !b.IsValid()) return blend;
+    for (auto sample : {&CFootMotionState::m_trajectory, &CFootMotionState::m_nextTrajectory})
+        (blend.*sample).m_flProgression = BlendCycle(t, (a.*sample).m_flProgression, (b.*sample).m_flProgression);
     return blend;
 }
 

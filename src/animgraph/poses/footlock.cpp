@@ -110,7 +110,7 @@ void CFootLockPoseOperation::Work::DropHips() {
             -std::abs(lowest), std::max(settings.m_flMaxFootHeight, ankle.z - hips), ankles[i].position.z - hips};
     };
 
-    float down = FLT_MAX, up = -FLT_MAX;
+    float down = FLT_MAX, up = -FLT_MAX; // `up` below 0: how far down the hips may go for the highest foot
     for (int i = 0; i < footCount; ++i) {
         const float weight = GetWeight(i);
         if (weight == 0) continue;
@@ -122,10 +122,11 @@ void CFootLockPoseOperation::Work::DropHips() {
         const float farthest = std::max(ground, 0.0f) + 0.25f * foot.m_flMaxIKLength;
         const float toLowest = std::max(range.ankle - range.lowest, -farthest);
         down = std::min(down, toLowest < 0 ? toLowest * weight : toLowest);
-        up = std::max(up, (range.ankle - range.highest) * weight);
+        const float tooHigh = range.ankle - range.highest;
+        up = std::max(up, tooHigh > 0 ? tooHigh * weight : tooHigh / weight);
     }
     if (down == FLT_MAX) down = 0;
-    const float offset = down < 0 ? down : up > 0 ? std::min(down, up) : 0;
+    const float offset = down < 0 ? std::max(down, std::min(up, 0.0f)) : up > 0 ? std::min(down, up) : 0;
     data.m_flHipOffset = data.m_bFirstUpdate ? offset
                                              : settings.m_hipDampingSettings.GetDampedValue(
                                                    data.m_flHipOffset, offset, context.GetTimeSincePose(), timeScale);

@@ -1,0 +1,87 @@
+#include "stage.h"
+
+#include "modeldoc/tests/testdocument.h"
+
+#include <cmath>
+#include <gtest/gtest.h>
+
+using Steps = ModelDocTest;
+
+static constexpr const char* kMotion = R"({ _class = "ExtractMotion" root_bone_name = "root" motion_type = "Uniform"
+    extract_tz = true })";
+
+static const std::string kFeet = R"(m_hipBoneName = "hips" m_items = [
+    { m_footName = "l" m_targetBoneName = "ankle_l" m_ikChainName = "leg_l" },
+    { m_footName = "r" m_targetBoneName = "ankle_r" m_ikChainName = "leg_r" } ])";
+static const std::string kFeetOnGround = kFeet + " m_bEnableGroundTracing = true m_bApplyHipDrop = true";
+
+// The feet stand for more than half of the time, and come down a little later than those of the man's walk.
+static ManMoment Jog(float cycle) {
+    const auto rootAt = [](float t) { return PositionAndYaw_t(66 * t, 0, 0, 0); };
+    ManMoment man{rootAt(cycle)};
+    for (int foot = 0; foot < 2; ++foot) {
+        const float shift = 0.18f - 0.5f * float(foot), from = std::floor(cycle + shift) - shift, to = from + 1;
+        man.feet[foot] =
+            Step(Stand(rootAt(from)).feet[foot], Stand(rootAt(to)).feet[foot], cycle, from + 0.22f, to - 0.22f, 8);
+    }
+    return man;
+}
+
+TEST_F(Steps, FeetDontLeapAndStayAboveTheGroundWhileSpeedsChange) {
+    std::vector<ManClip> clips = GetManClips();
+    clips.push_back({"jog", 17, true, Jog, kMotion});
+    const auto man = LoadMan(clips);
+    ASSERT_TRUE(man);
+    std::string items;
+    for (auto [clip, speed] : {std::pair{"idle", 0}, {"walk", 44}, {"jog", 120}})
+        items += CUtlString::CreateFormatted(
+            "{ _class = \"CAnimGraphDoc_SequenceBlend2DItem\" m_blendValue = [ %d, 0 ] m_sequenceName = \"%s\" },",
+            speed,
+            clip);
+
+    for (const float slope : {0.0f, 0.364f}) {
+        Ground ground;
+        ground.height = [=](const Vector& place) { return place.x * slope; };
+        ground.normal = VectorNormalized(Vector(-slope, 0, 1));
+        Character character(
+            man->m_Model,
+            {{"CAnimGraphDoc_Blend2DNode", "m_paramX = { m_id = 1 } m_paramY = { m_id = 1 } m_items = [" + items + "]"},
+             {"CAnimGraphDoc_FootLockNode", kFeetOnGround}},
+            &ground);
+        Vector before[2];
+        float farthest = 0, deepest = 0;
+        for (int picture = 0; picture < 1800; ++picture) {
+            character.Set("Value", 82 - 38 * std::cos(float(picture) / 40));
+            character.place.position.z = ground.height(character.place.position);
+            character.Update();
+            for (int i = 0; i < 2; ++i) {
+                const Vector ball = character.GetFoot(i).ball, way = ball - std::exchange(before[i], ball);
+                if (picture < 60) continue;
+                farthest = std::max(farthest, way.Length());
+                deepest = std::max(deepest, ground.height(ball) - ball.z);
+            }
+        }
+        EXPECT_LT(farthest, 9) << slope;
+        EXPECT_LT(deepest, 3) << slope;
+    }
+}
+
+TEST_F(Steps, HipsStayUpOnSlopesWhileAnimationsChange) {
+    const auto man = LoadMan(GetManClips());
+    ASSERT_TRUE(man);
+    Ground ground;
+    ground.height = [](const Vector& place) { return place.x * 0.364f; };
+    ground.normal = VectorNormalized(Vector(-0.364f, 0, 1));
+    Character character(man->m_Model, {{"CAnimGraphDoc_FootLockNode", kFeetOnGround}}, &ground);
+    float lowest = FLT_MAX;
+    for (int i = 0; i < 40; ++i) {
+        const char* const clips[] = {"idle", "start", "walk", "run", "stop", "turn", "curve", "back", "left"};
+        character.Play(clips[i * 4 % 9]);
+        for (int picture = 0; picture < 30 + i; ++picture) {
+            character.place.position.z = ground.height(character.place.position);
+            character.Update();
+            lowest = std::min(lowest, character.GetBone("hips").z - character.place.position.z);
+        }
+    }
+    EXPECT_GT(lowest, 17) << "of 33";
+}
