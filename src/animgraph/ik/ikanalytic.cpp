@@ -137,7 +137,7 @@ bool SolvePerlin(const IKChainData& chain, const CTransform& target, IPoseAccess
         return false;
     joints.Write(3, limb.root);
     joints.Write(2, limb.middle);
-    joints.Write(1, {limb.end.position, 1, target.orientation});
+    joints.Write(1, {limb.end.position, limb.end.scale, target.orientation});
     return true;
 }
 
@@ -218,7 +218,7 @@ bool SolveDogLeg(const IKChainData& chain, const CTransform& target, IPoseAccess
     joints.Write(4, leg.root);
     joints.Write(3, leg.middle);
     joints.Write(2, leg.end);
-    joints.Write(1, {toe.position, 1, target.orientation});
+    joints.Write(1, {toe.position, toe.scale, target.orientation});
     return true;
 }
 

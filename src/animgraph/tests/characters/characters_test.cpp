@@ -381,6 +381,7 @@ TEST_F(Characters, LargeAndSmallCharactersStepAsOthersDo) {
     ASSERT_TRUE(man);
     for (const NodeText& node : {NodeText{"CAnimGraphDoc_FootPinningNode", GetSettings()},
                                  {"CAnimGraphDoc_FootLockNode", GetSettings()},
+                                 {"CAnimGraphDoc_FootLockNode", GetSettings("m_ikSolverType = \"IKSOLVER_Perlin\"")},
                                  {"CAnimGraphDoc_FootLockNode", GetSettings(kTracing)}})
         for (const float scale : {0.5f, 2.0f}) {
             Ground ground;
