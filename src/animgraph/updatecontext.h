@@ -44,6 +44,8 @@ public:
     PerTickSettings_t& GetSettings() { return m_Settings; }
     const PerTickSettings_t& GetSettings() const { return m_Settings; }
     float GetScale() const { return m_Settings.m_startingLocalToWorld.scale; } // of the character, against its model
+    // Turns lengths and speeds in the world into those of the model, which animations have.
+    float GetInverseScale() const { return 1 / (GetScale() == 0 ? FLT_EPSILON : GetScale()); }
 
     template <class T> T& Get(CAnimInstanceRecord<T> record) { return m_InstanceData.Get(record); }
     template <class T> std::span<T> Get(CAnimInstanceArray<T> array) { return m_InstanceData.Get(array); }

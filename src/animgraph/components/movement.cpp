@@ -96,6 +96,10 @@ Vector CMovementComponentUpdater::GetNextWayPointPosition(CAnimUpdateContext& co
     return path.IsEmpty() ? GetPosition(context) : path.m_ahead.First();
 }
 
+float CMovementComponentUpdater::GetGoalDistanceInModel(CAnimUpdateContext& context) const {
+    return GetData(context).m_flGoalDistance * context.GetInverseScale();
+}
+
 // --- The update -----------------------------------------------------------------------------------------
 
 void CMovementComponentUpdater::PreUpdate(CAnimUpdateContext& context) const {

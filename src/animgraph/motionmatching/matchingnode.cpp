@@ -158,7 +158,7 @@ void CMotionMatchingUpdateNode::UpdateDistanceScale(CAnimUpdateContext& context)
     selection.m_flDistanceScale = 1;
     selection.m_flDistanceScaleWeight = 0;
     const float left = GetMotionToCycleEnd(context, -1).Position().Length();
-    const float goal = movement->GetData(context).m_flGoalDistance;
+    const float goal = movement->GetGoalDistanceInModel(context);
     const float inner = m_flDistanceScale_InnerRadius, outer = m_flDistanceScale_OuterRadius;
     if (goal > outer || left <= 0.001f) return;
     selection.m_flDistanceScale =

@@ -52,8 +52,10 @@ static PositionAndYaw_t GetPlace(const MotionMetricInput& input) {
     return TransformToPositionYaw(input.data.m_transform);
 }
 
-static PositionAndYaw_t GetPathPoint(const MovementPath_t& path, const PositionAndYaw_t& place, float distance) {
-    return path.Sample(place.Position(), place.yaw, distance);
+// That far ahead for the model.
+static PositionAndYaw_t GetPathPoint(const MotionMetricInput& input, const MovementPath_t& path, float distance) {
+    const PositionAndYaw_t place = GetPlace(input);
+    return path.Sample(place.Position(), place.yaw, distance * input.context.GetScale());
 }
 
 static Vector GetDirection(float heading) { return PositionAndYaw_t(0, 0, 0, heading).GetHeading(); }
@@ -82,9 +84,8 @@ bool CCurrentRotationVelocityMetricEvaluator::ComputeQueryValue(const MotionMetr
 bool CFutureVelocityMetricEvaluator::ComputeQueryValue(const MotionMetricInput& input, std::span<float> out) const {
     Vector velocity;
     if (const MovementPath_t* path = FindPath(input.context)) {
-        const float remaining = FindMovement(input.context)->GetData(input.context).m_flGoalDistance - m_flDistance;
-        const PositionAndYaw_t place = GetPlace(input);
-        const float heading = GetPathPoint(*path, place, m_flDistance).yaw - place.yaw;
+        const float remaining = FindMovement(input.context)->GetGoalDistanceInModel(input.context) - m_flDistance;
+        const float heading = GetPathPoint(input, *path, m_flDistance).yaw - GetPlace(input).yaw;
         const bool isStopping = remaining < m_flStoppingDistance;
         const float speed =
             isStopping ? m_flTargetSpeed * SmoothStep(remaining / m_flStoppingDistance) : m_flTargetSpeed;
@@ -155,7 +156,7 @@ bool CFutureFacingMetricEvaluator::ComputeQueryValue(const MotionMetricInput& in
     if (const CMovementComponentUpdater* movement = FindMovement(input.context)) {
         const PositionAndYaw_t place = GetPlace(input);
         const MovementPath_t* path = FindPath(input.context);
-        const PositionAndYaw_t ahead = path ? GetPathPoint(*path, place, m_flDistance) : place;
+        const PositionAndYaw_t ahead = path ? GetPathPoint(input, *path, m_flDistance) : place;
         const FacingMode mode = movement->GetData(input.context).m_eFacingMode;
         turn = WrapHeading(GetWantedHeading(input.context, mode, ahead) - place.yaw);
     }
@@ -214,8 +215,8 @@ bool CPathMetricEvaluator::ComputeQueryValue(const MotionMetricInput& input, std
     for (size_t i = 0; i < out.size() / 2; ++i) {
         Vector point;
         if (path) {
-            const PositionAndYaw_t ahead = GetPathPoint(*path, place, m_pathTimeSamples[i] * m_flDistance);
-            point = place.InverseTransformPoint(ahead.Position());
+            const PositionAndYaw_t ahead = GetPathPoint(input, *path, m_pathTimeSamples[i] * m_flDistance);
+            point = place.InverseTransformPoint(ahead.Position()) * input.context.GetInverseScale();
         }
         SetVector2D(out.subspan(2 * i), point);
     }
@@ -243,7 +244,7 @@ bool CPathMetricEvaluator::ComputeCurrentValue(const MotionMetricInput& input, s
 // --- What is left of the motion -------------------------------------------------------------------------
 
 static float GetGoalDistance(CAnimUpdateContext& context) {
-    return context.GetFloatValue(AnimValueSource::GoalDistance);
+    return context.GetFloatValue(AnimValueSource::GoalDistance) * context.GetInverseScale();
 }
 
 void CDistanceRemainingMetricEvaluator::GetValueBounds(CAnimUpdateContext& context, std::span<float> lower,

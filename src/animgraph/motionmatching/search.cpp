@@ -207,7 +207,7 @@ float CMotionMatchingUpdateNode::GetCostOfGoingOn(CAnimUpdateContext& context, c
     if (IsOver(selection)) return FLT_MAX;
     const auto* movement = context.GetGraph().FindComponentOfClass<CMovementComponentUpdater>();
     if (m_bGoalAssist && movement && !movement->GetPath(context).IsEmpty()) {
-        const float goal = movement->GetData(context).m_flGoalDistance;
+        const float goal = movement->GetGoalDistanceInModel(context);
         const float reach = GetMotionToCycleEnd(context, -1).Position().Length() + m_flGoalAssistTolerance;
         if (goal <= m_flGoalAssistDistance && reach < goal) return FLT_MAX;
     }

@@ -144,6 +144,8 @@ public:
     const CAnimMotorUpdaterBase* GetActiveMotor(CAnimUpdateContext& context) const; // null when there is none
     // The next point of the path, or where the character is.
     Vector GetNextWayPointPosition(CAnimUpdateContext& context) const;
+    // How far the goal is for the model, along the path; below 0 when that isn't known.
+    float GetGoalDistanceInModel(CAnimUpdateContext& context) const;
     CAnimVariant GetParamValue(CAnimUpdateContext& context, MovementParam param) const;
 
 private:

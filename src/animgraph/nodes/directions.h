@@ -12,5 +12,10 @@ inline Vector DirectionToModel(const CAnimUpdateContext& context, const Vector& 
     QuaternionNormalize(back);
     return QuaternionRotate(back, direction);
 }
+// Seen from the character, as large as its model.
+inline Vector PointToModel(const CAnimUpdateContext& context, const Vector& point) {
+    return DirectionToModel(context, point - context.GetSettings().m_startingLocalToWorld.position) *
+           context.GetInverseScale();
+}
 
 inline Vector HeadingToDirection(float heading) { return PositionAndYaw_t(0, 0, 0, heading).GetHeading(); }

@@ -231,7 +231,7 @@ PositionAndYaw_t CDirectPlaybackUpdateNode::GetWayToTarget(CAnimUpdateContext& c
     const DirectPlaybackInstanceData& data = context.Get(m_data);
     const CTransform& root = context.GetSettings().m_startingLocalToWorld;
     const Quaternion toCharacter = InvertCTransform({{}, 1, root.orientation}).orientation;
-    return {QuaternionRotate(toCharacter, data.m_vTargetPosition - root.position),
+    return {QuaternionRotate(toCharacter, data.m_vTargetPosition - root.position) * context.GetInverseScale(),
             AngleDiff(data.m_flTargetFacing, TransformToPositionYaw(root).yaw)};
 }
 

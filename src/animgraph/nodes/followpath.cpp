@@ -85,10 +85,10 @@ float CFollowPathUpdateNode::GetScaleForSteps(CAnimUpdateContext& context,
     if (feet.Count() == 0) return 1;
     float sum = 0, weights = 0;
     for (const CFootMotionState& foot : feet.Feet()) {
-        const float distance = foot.m_toNextStance.Position().Length();
-        const PositionAndYaw_t onPath = movement.GetPath(context).Sample(root.Position(), root.yaw, distance, true);
+        const Vector way = foot.m_toNextStance.Position() * context.GetScale(); // in the world
+        const PositionAndYaw_t onPath = movement.GetPath(context).Sample(root.Position(), root.yaw, way.Length(), true);
         Vector target = onPath.Position();
-        const Vector stance = root.TransformPoint(foot.m_toNextStance.Position());
+        const Vector stance = root.TransformPoint(way);
         if (!m_bStopFeetAtGoal)
             target += ExtendPastGoal(context, onPath, (stance - GetRoot(context).Position()).Length());
         const Vector step = VectorNormalized(stance - root.Position());
@@ -112,7 +112,7 @@ CRootMotion CFollowPathUpdateNode::GetMovementInfo(CAnimUpdateContext& context) 
         return motion;
     }
     const PositionAndYaw_t root = GetRoot(context);
-    const float distance = motion.m_deltaTransform.Position().Length();
+    const float distance = (motion.m_deltaTransform.Position() * context.GetScale()).Length(); // in the world
     const Vector toNext = path.m_ahead.First() - root.Position();
     Vector direction = VectorNormalized(toNext), way = direction * distance;
     constexpr float kAround = 0.5f; // a corner isn't cut for less
@@ -122,7 +122,8 @@ CRootMotion CFollowPathUpdateNode::GetMovementInfo(CAnimUpdateContext& context) 
         direction = onPath.GetHeading();
     }
     const float yaw = m_bTurnToFace ? context.Get(m_data).m_flTurnAmount : motion.m_deltaTransform.yaw;
-    return {{root.InverseRotateVector(way), yaw}, root.InverseRotateVector(direction) * motion.m_vVelocityMS.Length()};
+    return {{root.InverseRotateVector(way) * context.GetInverseScale(), yaw},
+            root.InverseRotateVector(direction) * motion.m_vVelocityMS.Length()};
 }
 
 // --- Feet -----------------------------------------------------------------------------------------------
@@ -152,7 +153,7 @@ std::optional<float> CFollowPathUpdateNode::FindFacing(CAnimUpdateContext& conte
 PositionAndYaw_t CFollowPathUpdateNode::FindStep(CAnimUpdateContext& context, const CMovementComponentUpdater& movement,
                                                  const PositionAndYaw_t& root, const CFootMotionState& foot) const {
     const MovementPath_t& path = movement.GetPath(context);
-    const float distance = foot.m_toNextStance.Position().Length();
+    const float distance = (foot.m_toNextStance.Position() * context.GetScale()).Length(); // in the world
     const PositionAndYaw_t onPath = path.Sample(root.Position(), root.yaw, distance);
     PositionAndYaw_t step = ConcatPositionYaw(root.Inverse(), onPath);
     if ((onPath.Position() - path.GetGoal()).Length() <= 0.001f) step.yaw = 0;
@@ -163,7 +164,7 @@ PositionAndYaw_t CFollowPathUpdateNode::FindStep(CAnimUpdateContext& context, co
     if (m_bTurnToFace)
         if (const std::optional<float> facing = FindFacing(context, movement, root, onPath, {place, step.yaw}))
             yaw = m_turnDamping.GetDampedValue(0, *facing, foot.GetTimeToStrideEnd(), context.GetTimeScale());
-    return {place, yaw};
+    return {place * context.GetInverseScale(), yaw};
 }
 
 void CFollowPathUpdateNode::GetFootMotion(CAnimUpdateContext& context, const PositionAndYaw_t& root,

@@ -43,8 +43,7 @@ bool CJumpHelperUpdateNode::GoesBack(CAnimUpdateContext& context, int axis) cons
 }
 
 Vector CJumpHelperUpdateNode::GetTarget(CAnimUpdateContext& context) const {
-    const Vector target = context.GetVectorValue(AnimVectorSource::VectorParameter, m_hTargetParam);
-    return DirectionToModel(context, target - context.GetSettings().m_startingLocalToWorld.position);
+    return PointToModel(context, context.GetVectorValue(AnimVectorSource::VectorParameter, m_hTargetParam));
 }
 
 CRootMotion CJumpHelperUpdateNode::GetMovementInfo(CAnimUpdateContext& context) const {

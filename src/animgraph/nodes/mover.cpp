@@ -13,6 +13,11 @@ void CMoverUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& builder) {
     m_data = builder.Add<MoverInstanceData>();
 }
 
+// Of the model.
+Vector CMoverUpdateNode::GetWantedVelocity(CAnimUpdateContext& context) const {
+    return context.GetParameterValue(m_hMoveVecParam).Get<Vector>() * context.GetInverseScale();
+}
+
 float CMoverUpdateNode::GetFacingInput(CAnimUpdateContext& context) const {
     return context.GetFloatValue(m_facingTarget, m_hTurnToFaceParam);
 }
@@ -25,7 +30,7 @@ void CMoverUpdateNode::PreUpdate(CAnimUpdateContext& context) const {
     MoverInstanceData& data = context.Get(m_data);
     const float step = context.GetDeltaTime();
     if (m_bApplyMovement) {
-        data.m_vVelocity = context.GetParameterValue(m_hMoveVecParam).Get<Vector>();
+        data.m_vVelocity = GetWantedVelocity(context);
         data.m_vMovement = data.m_vVelocity * step;
     }
     data.m_targetOrientation = context.GetParameterValue(m_hMoveHeadingParam).Get<float>();
@@ -106,7 +111,7 @@ void CMoverUpdateNode::GetFootMotion(CAnimUpdateContext& context, const Position
     for (CFootMotionState& foot : feet.Feet()) {
         const float time = foot.GetTimeToStrideEnd();
         PositionAndYaw_t& motion = foot.m_toNextStance;
-        if (m_bApplyMovement) motion = {context.GetParameterValue(m_hMoveVecParam).Get<Vector>() * time, motion.yaw};
+        if (m_bApplyMovement) motion = {GetWantedVelocity(context) * time, motion.yaw};
         if (!m_bApplyRotation) continue;
         const float turn = m_damping.GetDampedValue(0, GetFacing(context), time, context.GetTimeScale());
         const Vector way = isStraight ? motion.Position() : BendWay(motion.Position(), turn);

@@ -44,6 +44,7 @@ public:
     void Reset(CAnimUpdateContext& context, float startCycle) const override;
 
 private:
+    Vector GetWantedVelocity(CAnimUpdateContext& context) const;
     float GetFacingInput(CAnimUpdateContext& context) const;
     float GetFacing(CAnimUpdateContext& context) const; // from -180 up to 180
     float LimitTurn(MoverInstanceData& data, float turn) const;

@@ -14,7 +14,7 @@ CRootMotion CPathHelperUpdateNode::GetMovementInfo(CAnimUpdateContext& context) 
     if (!movement) return motion;
     Vector way = motion.m_deltaTransform.Position();
 
-    const float goalDistance = movement->GetData(context).m_flGoalDistance;
+    const float goalDistance = movement->GetGoalDistanceInModel(context);
     const float step = context.GetDeltaTime();
     if (goalDistance >= 0 && goalDistance <= m_flStoppingRadius && step > 0) {
         const float wanted = goalDistance * m_flStoppingSpeedScale * step;

@@ -26,7 +26,7 @@ void CStopAtGoalUpdateNode::PostUpdate(CAnimUpdateContext& context) const {
     }
     data.m_flScale = 1;
     const float animated = m_pChildNode->GetMotionToCycleEnd(context).Position().Length();
-    const float wanted = movement->GetData(context).m_flGoalDistance;
+    const float wanted = movement->GetGoalDistanceInModel(context);
     if (wanted > m_flOuterRadius || !(animated > 0.001f)) return;
     data.m_flScale = std::max(std::min(wanted / animated, m_flMaxScale), m_flMinScale);
     data.m_flWeight =

@@ -45,17 +45,19 @@ TEST(Mover, ParametersMoveTheCharacter) {
     struct Case {
         bool apply, orient, additive;
         Vector way, velocity, toEnd;
+        float size = 1; // of the character
     } cases[] = {
         {false, false, false, {3, 4, 0}, {30, 40, 0}, {3, 4, 0}},
         {true, false, false, {5, 0, 0}, {100, 0, 0}, {5, 0, 0}},
         {true, false, true, {8, 4, 0}, {130, 40, 0}, {8, 4, 0}},
+        {true, false, false, {2.5f, 0, 0}, {50, 0, 0}, {2.5f, 0, 0}, 2}, // as fast in the world
         {false, true, false, {0, 5, 0}, {0, 50, 0}, {-4, 3, 0}}, // the rest of the way is turned, not straightened
     };
     for (const Case& c : cases) {
         test.node.m_bApplyMovement = c.apply;
         test.node.m_bOrientMovement = c.orient;
         test.node.m_bAdditive = c.additive;
-        test.Update(0.05f);
+        test.Update(0.05f, {{}, c.size, {}});
         const CRootMotion motion = test.Movement();
         EXPECT_LT((motion.m_deltaTransform.Position() - c.way).Length(), 1e-3f);
         EXPECT_LT((motion.m_vVelocityMS - c.velocity).Length(), 1e-3f);

@@ -29,6 +29,28 @@ template <class Node> struct PathTest : NodeTest<Node> {
     }
 };
 
+// What the character does on its way round a corner, and where it steps.
+template <class Node> std::array<Vector, 2> WalkAtSize(float size, void (*prepare)(Node& node)) {
+    PathTest<Node> test;
+    prepare(test.node);
+    test.clip.m_motion = {{10, 0, 0, 3}, {100, 0, 0}};
+    test.clip.m_motionToEnd = {60, 0, 0, 0};
+    test.clip.m_feet = CFootMotionArray(1);
+    test.clip.m_feet[0].m_toNextStance = {40, 0, 0, 0};
+    test.Start();
+    const PathPoint points[] = {{Vector(5, 0, 0) * size, 5}, {Vector(5, 30, 0) * size, 5}};
+    test.Path().SetPath(points);
+    test.Update(0.1f, {{}, size, {}});
+    return {test.Movement().m_deltaTransform.Position(), test.Foot().m_toNextStance.Position()};
+}
+
+template <class Node> void ExpectTheSameAtEachSize(void (*prepare)(Node& node)) {
+    const auto usual = WalkAtSize<Node>(1, prepare);
+    for (const float size : {0.5f, 2.0f})
+        for (int i = 0; i < 2; ++i)
+            EXPECT_LT((WalkAtSize<Node>(size, prepare)[size_t(i)] - usual[size_t(i)]).Length(), 1e-3f) << size;
+}
+
 } // namespace
 
 TEST(PathHelper, TheCharacterWalksToItsGoalAndNotPastIt) {
@@ -130,6 +152,21 @@ TEST(WayPointHelper, LeavesOutGoalsBeyondTheWorld) {
     test.clip.Reset(test.Context(), 0.9f);
     test.Update();
     EXPECT_EQ(test.Movement().m_deltaTransform, PositionAndYaw_t());
+}
+
+// Twice as large, and twice as far from the goal.
+TEST(PathNodes, LargeAndSmallCharactersGetToTheirGoalsAsOthersDo) {
+    ExpectTheSameAtEachSize<CFollowPathUpdateNode>([](auto&) {});
+    ExpectTheSameAtEachSize<CPathHelperUpdateNode>([](auto& node) {
+        node.m_flStoppingRadius = 40;
+        node.m_flStoppingSpeedScale = 5;
+    });
+    ExpectTheSameAtEachSize<CStopAtGoalUpdateNode>([](auto& node) {
+        node.m_flOuterRadius = 40;
+        node.m_flInnerRadius = 20;
+        node.m_flMinScale = 0.5f;
+        node.m_flMaxScale = 2;
+    });
 }
 
 TEST(FollowPath, CharactersStepFromTheirFirstUpdateOn) {
