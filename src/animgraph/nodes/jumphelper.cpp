@@ -60,11 +60,14 @@ CRootMotion CJumpHelperUpdateNode::GetMovementInfo(CAnimUpdateContext& context) 
     const Vector remaining = GetRemainingMotion(context), target = GetTarget(context);
     float share = step / (range.end - previous);
     share = share > 0 ? std::min(share, 1.0f) : 0; // also for no number
+    const bool isInNextLoop = m_bLoop && (step < 0 || std::abs(GetStep(context).GetLength()) >= 1);
     for (int axis = 0; axis < 3; ++axis) {
         if (!m_bTranslationAxis[axis]) continue;
         // What is left of a way up and down again says nothing of how far it leads.
-        if (m_eCorrectionMethod == JumpCorrectionMethod::ScaleMotion && std::abs(remaining[axis]) > 0.5f &&
-            !GoesBack(context, axis))
+        if (isInNextLoop)
+            jump[axis] = target[axis];
+        else if (m_eCorrectionMethod == JumpCorrectionMethod::ScaleMotion && std::abs(remaining[axis]) > 0.5f &&
+                 !GoesBack(context, axis))
             jump[axis] *= target[axis] / remaining[axis];
         else
             jump[axis] += share * (target[axis] - remaining[axis]);

@@ -44,6 +44,7 @@ public:
 
 protected:
     float GetPreviousCycle(CAnimUpdateContext& context) const { return Cycle(context).GetPreviousCycle(); }
+    CycleStep GetStep(CAnimUpdateContext& context) const { return Cycle(context).GetStep(); }
 
 private:
     CNetworkedCycle& Cycle(CAnimUpdateContext& context) const;

@@ -258,6 +258,23 @@ TEST(JumpHelper, AJumpToAnotherHeightIsOneBow) {
     }
 }
 
+TEST(JumpHelper, FastLoopsDontLeadPastTheTarget) {
+    SequenceTest<CJumpHelperUpdateNode> test;
+    CSmartPtr<CVectorAnimParameter> target(new CVectorAnimParameter);
+    target->m_defaultValue = Vector(20, 0, 0);
+    test.node.m_bLoop = true;
+    test.node.m_playbackSpeed = 100;
+    test.node.m_hTargetParam = test.test.AddParameter(target.Get());
+    test.node.m_flJumpEndCycle = 1;
+    test.node.m_bTranslationAxis[0] = true;
+    CTransform character;
+    for (int i = 0; i < 60; ++i) {
+        test.Update(0.017f, character);
+        character.position += test.node.GetCachedMovementInfo(test.Context()).m_deltaTransform.Position();
+        ASSERT_NEAR(character.position.x, 10, 10.1f) << "in update " << i;
+    }
+}
+
 // --- Subtract -------------------------------------------------------------------------------------------
 
 TEST(Subtract, MotionIsTheDifference) {
