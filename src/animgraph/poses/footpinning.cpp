@@ -98,10 +98,10 @@ void CFootPinningPoseOperation::UpdateFoot(const CPoseEvaluationContext& context
             state.m_bLockBroken = true;
     }
 
-    // Nobody stands with a foot that high: the lift that he walks on goes down.
+    // A foot that stays behind so far above its animation stood on a lift that goes down.
     const float scale = context.GetWorldTransform().scale;
-    const float pinnedHeight = state.m_pinnedFootBase.m_vToePosition.z - context.GetWorldTransform().position.z;
-    if (state.m_bPinned && pinnedHeight > 0.25f * foot.m_flMaxIKLength * scale) state.m_bLockBroken = true;
+    const float above = state.m_pinnedFootBase.m_vToePosition.z - animated.m_vToePosition.z;
+    if (state.m_bPinned && above > 0.25f * foot.m_flMaxIKLength * scale) state.m_bLockBroken = true;
 
     const float onGround = 1 * scale, atRest = 4 * scale; // units, and units a second
     const float height = animated.m_vToePosition.z - context.GetWorldTransform().position.z;

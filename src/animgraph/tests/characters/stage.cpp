@@ -61,7 +61,9 @@ Character::Character(const CModel& model, const std::vector<NodeText>& nodes, Gr
     const auto graph = CreateAnimGraphDoc();
     FailOnMessages log;
     graph->GetLogManager().AddListener(&log);
-    for (auto [type, name, id] : {std::tuple("CFloatAnimParameter", "Value", 1), {"CVectorAnimParameter", "Way", 2}})
+    for (auto [type, name, id] : {std::tuple("CFloatAnimParameter", "Value", 1),
+                                  {"CVectorAnimParameter", "Way", 2},
+                                  {"CBoolAnimParameter", "Holds", 3}})
         graph->GetParameterManager().AddParameterWithID(type, AnimParamID(id))->SetName(name);
     dynamic_cast<CFloatAnimParameter&>(*graph->GetParameterManager().GetParameter(0)).m_fMinValue = -180;
     dynamic_cast<CFloatAnimParameter&>(*graph->GetParameterManager().GetParameter(0)).m_fMaxValue = 180;

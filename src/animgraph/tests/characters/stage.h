@@ -28,7 +28,8 @@ struct NodeText {
 
 class Character {
 public:
-    // With these nodes above the clips, each above the one before it. Their parameters are "Value" (1) and "Way" (2).
+    // With these nodes above the clips, each above the one before it. Their parameters are "Value" (1), "Way" (2) and
+    // "Holds" (3).
     Character(const CModel& model, const std::vector<NodeText>& nodes, Ground* ground);
     void Set(const char* parameter, const CAnimVariant& value);
     void Play(const char* clip);         // blends to it

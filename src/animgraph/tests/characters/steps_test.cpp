@@ -85,3 +85,26 @@ TEST_F(Steps, HipsStayUpOnSlopesWhileAnimationsChange) {
     }
     EXPECT_GT(lowest, 17) << "of 33";
 }
+
+TEST_F(Steps, PinnedFeetStayOnACrate) {
+    const auto onCrate = [](float ahead) {
+        return [=](float) {
+            ManMoment man = Stand();
+            man.feet[0].ball = {ahead, 4, 14};
+            return man;
+        };
+    };
+    const auto man = LoadMan({{"stands", 31, true, onCrate(9)}, {"leans", 31, true, onCrate(12)}});
+    ASSERT_TRUE(man);
+    Character character(man->m_Model,
+                        {{"CAnimGraphDoc_FootPinningNode",
+                          R"(m_eTimingSource = "Parameter" m_items = [ { m_footName = "l" m_targetBoneName = "ankle_l"
+                              m_ikChainName = "leg_l" m_param = { m_id = 3 } } ])"}},
+                        nullptr);
+    character.Set("Holds", true);
+    for (const char* clip : {"stands", "leans"}) {
+        character.Play(clip);
+        for (int picture = 0; picture < 60; ++picture) character.Update();
+        EXPECT_NEAR(character.GetFoot(0).ball.x, 9, 0.1f) << clip;
+    }
+}
