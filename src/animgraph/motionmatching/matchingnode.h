@@ -92,6 +92,8 @@ private:
     void Select(CAnimUpdateContext& context, const MotionSelection& selection) const;
     bool IsOver(const MotionSelection& selection) const; // or about to be
     SampleRange GetSamplesThatAreOver(CAnimUpdateContext& context, int group) const;
+    bool EndsStanding(CAnimUpdateContext& context, const MotionClip& clip) const;
+    bool LooksLikeStop(CAnimUpdateContext& context, int group, int sample) const;
     Candidate FindBestSample(CAnimUpdateContext& context, const MotionFeatures& wanted) const;
     bool MayStandAtEnd(CAnimUpdateContext& context, const MotionFeatures& current, const MotionFeatures& wanted,
                        const Candidate& other) const;

@@ -153,22 +153,44 @@ SampleRange CMotionMatchingUpdateNode::GetSamplesThatAreOver(CAnimUpdateContext&
     return {config.m_nSampleStart + 1, config.m_nSampleStart + config.m_nSampleCount};
 }
 
+static constexpr float kStanding = 10; // units a second
+
+bool CMotionMatchingUpdateNode::EndsStanding(CAnimUpdateContext& context, const MotionClip& clip) const {
+    const float share = clip.GetDuration() > m_flSampleRate ? m_flSampleRate / clip.GetDuration() : 1;
+    const CRootMotion end =
+        clip.m_pGraph->GetMovement({context.GetModel(), *clip.m_pGraph, *clip.m_pConfig, {1 - share, 1}});
+    return end.m_deltaTransform.Position().Length() < kStanding * m_flSampleRate;
+}
+
+// Not much follows the last part of a start, so it fits who has arrived. He would go on with it again and again.
+bool CMotionMatchingUpdateNode::LooksLikeStop(CAnimUpdateContext& context, int group, int sample) const {
+    constexpr float kLongest = 1; // second
+    const int config = m_dataSet.m_groups[group].GetConfigOfSample(sample);
+    const MotionClip clip = m_dataSet.FindClip({uint16_t(group), uint16_t(config)});
+    if (!clip || clip.IsLooping()) return false;
+    const int count = clip.m_pConfig->m_nSampleCount, left = clip.m_pConfig->m_nSampleStart + count - sample;
+    return left <= count * 2 / 3 && float(left) * m_flSampleRate <= kLongest && !EndsStanding(context, clip);
+}
+
 CMotionMatchingUpdateNode::Candidate CMotionMatchingUpdateNode::FindBestSample(CAnimUpdateContext& context,
                                                                                const MotionFeatures& wanted) const {
     const Bounds bounds = GetBounds(context);
     const size_t count = size_t(m_dataSet.m_nDimensionCount);
     auto view = [count](const MotionFeatures& features) { return FeatureView(features).first(count); };
-    const auto find = [&](bool withThoseThatAreOver) {
+    const auto* movement = context.GetGraph().FindComponentOfClass<CMovementComponentUpdater>();
+    const bool isStopping = // he has nowhere to go, and isn't standing yet
+        movement && movement->GetPath(context).IsEmpty() && GetData(context).m_vecVelocity.Length() > kStanding;
+    const auto find = [&](bool withAll) {
         Candidate best;
         for (int i = 0; i < m_dataSet.m_groups.Count(); ++i) {
             const CMotionGraphGroup& group = m_dataSet.m_groups[i];
             if (!IsGroupActive(context, i) || !m_isGroupValid[i] || group.m_searchDB.IsEmpty()) continue;
+            const SampleRange over = GetSamplesThatAreOver(context, i);
+            const auto isLeftOut = [&](int sample) {
+                return !withAll && (over.Contains(sample) || (isStopping && LooksLikeStop(context, i, sample)));
+            };
             const MotionSearchResult_t found = group.m_searchDB.FindNearestSample(
-                view(wanted),
-                m_weights,
-                view(bounds.lower),
-                view(bounds.upper),
-                withThoseThatAreOver ? SampleRange() : GetSamplesThatAreOver(context, i));
+                view(wanted), m_weights, view(bounds.lower), view(bounds.upper), isLeftOut);
             if (found.m_nSample < 0 || !(found.m_flDistance < best.cost)) continue;
             const int config = group.GetConfigOfSample(found.m_nSample);
             best = {{uint16_t(i), uint16_t(config)},
@@ -188,13 +210,8 @@ bool CMotionMatchingUpdateNode::MayStandAtEnd(CAnimUpdateContext& context, const
     if (!IsOver(selection) || !IsGroupActive(context, selection.m_nConfigIndex.Get().m_nGroup)) return false;
     const auto* movement = context.GetGraph().FindComponentOfClass<CMovementComponentUpdater>();
     if (movement && !movement->GetPath(context).IsEmpty()) return false;
-    const MotionClip clip = GetClip(selection);
-    const float share = clip.GetDuration() > m_flSampleRate ? m_flSampleRate / clip.GetDuration() : 1;
-    const CRootMotion end =
-        clip.m_pGraph->GetMovement({context.GetModel(), *clip.m_pGraph, *clip.m_pConfig, {1 - share, 1}});
-    constexpr float kStanding = 10; // units a second
     constexpr float kAsWell = 0.5f; // of how much motions usually differ
-    return end.m_deltaTransform.Position().Length() < kStanding * m_flSampleRate &&
+    return EndsStanding(context, GetClip(selection)) &&
            std::sqrt(ComputeCost(current, wanted)) + kAsWell < std::sqrt(other.cost);
 }
 

@@ -51,8 +51,9 @@ CMotionSearchDB::Leaf CMotionSearchDB::FindLeaf(MotionDBIndex index) const {
 }
 
 MotionSearchResult_t CMotionSearchDB::FindNearestSample(FeatureView query, FeatureView weights, FeatureView lower,
-                                                        FeatureView upper, SampleRange without) const {
-    const Wanted wanted{query, weights, lower, upper, without};
+                                                        FeatureView upper,
+                                                        const std::function<bool(int)>& isLeftOut) const {
+    const Wanted wanted{query, weights, lower, upper, isLeftOut};
     const Leaf nearest = Descend([&](const CVectorQuantizer& quantizer) {
         return quantizer.FindNearestCentroidInBounds(query, weights, lower, upper);
     });
@@ -92,7 +93,7 @@ MotionSearchResult_t CMotionSearchDB::FindInLeaf(const Leaf& leaf, const Wanted&
         for (int piece = 0; piece < pieces; ++piece)
             distance += distances[piece][codes[i].m_subCode.m_Centroids[piece]];
         const int32_t sample = leaf.node->m_sampleIndices[leaf.cluster][i];
-        if (distance < best.m_flDistance && !wanted.without.Contains(sample)) best = {distance, sample};
+        if (distance < best.m_flDistance && !(wanted.isLeftOut && wanted.isLeftOut(sample))) best = {distance, sample};
     }
     return best;
 }

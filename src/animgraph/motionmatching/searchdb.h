@@ -13,6 +13,7 @@
 
 #include <array>
 #include <cfloat>
+#include <functional>
 #include <memory>
 
 inline constexpr int kMaxFeatures = 64;                 // that a sample can have
@@ -78,9 +79,9 @@ public:
     END_FIELDS
 
     bool IsEmpty() const { return m_codeIndices.IsEmpty(); }
-    // Each view has a number for every feature. Only samples within the bounds are found, and none of `without`.
+    // Each view has a number for every feature. Only samples within the bounds are found, and none that is left out.
     MotionSearchResult_t FindNearestSample(FeatureView query, FeatureView weights, FeatureView lower, FeatureView upper,
-                                           SampleRange without = {}) const;
+                                           const std::function<bool(int)>& isLeftOut = {}) const;
     void DecodeSample(int sample, std::span<float> out) const; // about what it was built from
 
     // The features of all samples, one row after the other, and which of them a search never returns. Without any that
@@ -99,7 +100,7 @@ private:
     };
     struct Wanted {
         FeatureView features, weights, lower, upper;
-        SampleRange without;
+        const std::function<bool(int)>& isLeftOut;
     };
     MotionSearchResult_t FindInLeaf(const Leaf& leaf, const Wanted& wanted) const;
     MotionSearchResult_t FindInOtherLeaves(const Wanted& wanted) const;

@@ -209,6 +209,21 @@ TEST(MotionMatching, AfterItsEndAMotionIsLeftUnlessTheCharacterStandsWellThere) 
     }
 }
 
+TEST(MotionMatching, WhoHasArrivedDoesntGoFromOneStartToAnother) {
+    MatchingTest test;
+    CSmartPtr<CMovementComponentUpdater> movement(new CMovementComponentUpdater);
+    movement->m_bStartEnabled = true;
+    test.graph->m_components.push_back(movement);
+    test.AddGroup();
+    test.AddMotion(0, {100, 0, 0, 0}, false);
+    test.AddMotion(0, {100, 0, 0, 0}, false);
+    test.AddMotion(1.5f); // an idle
+    test.node.m_bSearchEveryTick = true;
+    CTestMetric::s_wanted = 1; // as the ends of both starts
+    for (int i = 0; i < 3; ++i) test.Update();
+    EXPECT_EQ(test.Playing(), 2);
+}
+
 TEST(MotionMatching, ALoopThatFitsIsNotChosenAnew) {
     MatchingTest test;
     test.AddGroup();
