@@ -204,8 +204,8 @@ private:
     // is lost when both say the same.
     bool ReplacesLeftover(AssetFileToRename_t& line, AssetFileToRename_t*& first) {
         AssetFileToRename_t &left = line.IsMoved() ? *first : line, &moved = line.IsMoved() ? line : *first;
-        if (!m_bMayOverwrite || left.IsMoved() || !moved.IsMoved() || !BecomesSame(*moved.handler, *left.handler))
-            return false;
+        const bool stays = K_stricmp_fast(left.sourcePath, left.destinationPath) == 0;
+        if (!m_bMayOverwrite || !stays || !moved.IsMoved() || !BecomesSame(*moved.handler, *left.handler)) return false;
         first = &moved;
         left.isLeftover = true;
         Note(left, RenameProblem::Note, "NOTE: Is there from a move that was stopped:\n", left.sourcePath);
@@ -213,9 +213,15 @@ private:
     }
 
     bool BecomesSame(CCopyRename_Base& moved, CCopyRename_Base& left) {
+        if (!m_Request) {
+            FixRenameIndex(m_Request.emplace(MakeRenameRequest(m_List, {})));
+            CUtlVector<CUtlString> names;
+            for (const CopyRenameFileEntry_t& entry : m_Request->entries) names.push_back(entry.destinationName);
+            if (names != m_List.comparedNames) m_List.becomesSame.clear();
+            m_List.comparedNames = std::move(names);
+        }
         const auto [known, isNew] = m_List.becomesSame.try_emplace({&moved, &left});
         if (!isNew) return known->second;
-        if (!m_Request) FixRenameIndex(m_Request.emplace(MakeRenameRequest(m_List, {})));
         const std::optional<std::string> content = moved.GetNewContent(*m_Request);
         return known->second = content && content == left.GetNewContent(*m_Request);
     }

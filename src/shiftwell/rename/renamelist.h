@@ -50,8 +50,10 @@ struct RenameList {
     // What was to happen to the files that the filter has changed. Every new filter begins with that again.
     std::unordered_map<CCopyRename_Base*, FileOp> unfiltered;
     std::unordered_map<const CCopyRename_Base*, CUtlString> typedNames; // also of files that the filter hides
-    // Whether the first file becomes what the second one is already: files are only read once for that.
+    // Whether the first file becomes what the second one is already: files are only read once for that, until others
+    // get new names.
     std::map<std::pair<const CCopyRename_Base*, const CCopyRename_Base*>, bool> becomesSame;
+    CUtlVector<CUtlString> comparedNames;
     std::unique_ptr<CCopyRename_LoadContext> referringFiles; // holds the handlers below the heading
 };
 

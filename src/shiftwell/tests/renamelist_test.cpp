@@ -313,7 +313,25 @@ TEST(RenameCheck, OnlyLeftoversOfTheSameMoveAreReplaced) {
         for (const CopyRenameFileEntry_t& entry : MakeRenameRequest(files.list, {}).entries)
             request += entry.sourceName + " > " + entry.destinationName + '\n';
         EXPECT_EQ(request, "a.kdata > new/a.kdata\nb.kdata > new/b.kdata\n");
+
+        // The names may also be typed. While a.kdata stays, b.kdata would go on naming it.
+        files.rules.bDestinationFolder = false;
+        files.List();
+        for (const std::string name : {"b.kdata", "a.kdata"}) {
+            for (AssetFileToRename_t& line : files.list.lines)
+                if (line.Counts() && line.handler->m_sFileName == name)
+                    line.isNameTyped = true, line.destinationName = "new/" + name;
+            CheckRenameList(files.list, {.rules = files.rules});
+            EXPECT_EQ(CanRun(files.list), name == "a.kdata");
+        }
     }
+
+    Files files({{"a.kdata", "x/b.kdata\ny/b.kdata\n"}, {"x/b.kdata", ""}, {"y/b.kdata", ""}}, {"a.kdata"});
+    files.SetOp("x/b.kdata", FileOp::Copy);
+    files.SetOp("y/b.kdata", FileOp::Move);
+    files.rules.bOverwrite = true;
+    files.List();
+    EXPECT_FALSE(CanRun(files.list)) << "both would become new/b.kdata, and the copy is no leftover";
 }
 
 TEST(RenameCheck, TellsOfWhatCantLeaveItsPlace) {
