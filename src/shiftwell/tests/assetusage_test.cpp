@@ -142,6 +142,14 @@ TEST_F(MoveUnused, ReportsOnWhatWasSavedWhileTheWindowIsOpen) {
     m_Content.Write("content/village/square.kdata", "square/bench.kdata\nsquare/old.kdata\n");
     const CBufferString report = m_pDialog->WriteReport();
     EXPECT_NE(report.find("<h2>2 Good Assets in asset folders:"), report.npos) << report;
+
+    // All that the map needs would seem to be unused.
+    std::filesystem::rename(m_Content.NativePath("content/village/square.kdata"),
+                            m_Content.NativePath("content/village/plaza.kdata"));
+    QString boxes;
+    g_MessageBoxAnswer = [&](const QString&, const QString& text) { return boxes += text, QMessageBox::Ok; };
+    EXPECT_EQ(m_pDialog->WriteExcludeList(), "");
+    EXPECT_TRUE(boxes.contains("</h3>square.kdata<br>")) << boxes.toStdString();
 }
 
 TEST_F(MoveUnused, TreesKeepWhatIsExpandedAndSelected) {

@@ -111,10 +111,30 @@ void CQMoveUnusedDialog::ReadPatterns() {
 bool CQMoveUnusedDialog::IdentifyRequiredAssets() {
     m_EditTimer.stop();
     GetAssetsCache().UpdateCacheWithUI(this); // files are saved and moved while the window is open
-    if (IsHostGone() || !GetAssetsCache().IsUpToDate()) return false;
+    if (IsHostGone() || !GetAssetsCache().IsUpToDate() || !CheckMaps()) return false;
     ReadPatterns();
     m_Usage = FindAssetUsage(m_Maps, m_Patterns, m_OpenedAssets);
     m_CombinedModel.Rebuild(*m_Usage.used);
+    return true;
+}
+
+bool CQMoveUnusedDialog::CheckMaps() {
+    CUtlVector<const IAsset*> found;
+    for (const IAsset* map : m_Maps)
+        if (*map->GetFilePath(true)) found.push_back(map);
+    QStringList gone;
+    for (const IAsset* map : m_FoundMaps)
+        if (!found.HasElement(map)) gone += QString(map->GetName()).toHtmlEscaped();
+    if (!gone.empty()) {
+        ShowMessageBox(this,
+                       QMessageBox::Warning,
+                       tr("Maps Not Found"),
+                       tr("<h3>These maps have left their places:</h3>%1<br><br>Open this window again for the maps as "
+                          "they are called now.")
+                           .arg(gone.join("<br>")));
+        return false;
+    }
+    m_FoundMaps = std::move(found);
     return true;
 }
 

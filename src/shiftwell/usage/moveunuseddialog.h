@@ -21,7 +21,7 @@ public:
     explicit CQMoveUnusedDialog(const CUtlVector<IAsset*>& maps);
 
     const AssetUsage_t& GetUsage() const { return m_Usage; }
-    // Of the content as it is now; empty when the user doesn't wait until that is known.
+    // Of the content as it is now; empty when the user doesn't wait until that is known, or a map has moved.
     CBufferString WriteReport(); // of what is shown
     CBufferString WriteExcludeList();
 
@@ -29,11 +29,13 @@ private:
     void CreateWidgets();
     void Load();
     void ReadPatterns();
-    bool IdentifyRequiredAssets(); // false when the user has stopped it, or the host is gone
+    bool IdentifyRequiredAssets(); // false when the user has stopped it, a map has moved, or the host is gone
+    bool CheckMaps();              // what a map needed that is gone would seem to be unused
     void ShowFullTree(bool isShown);
 
     const GameSettings_t m_Settings = GetGameSettings();
     CUtlVector<IAsset*> m_Maps;
+    CUtlVector<const IAsset*> m_FoundMaps; // those that had a source when they were last analysed
     CUtlVector<CUtlString> m_OpenedAssets;
     AssetPatterns_t m_Patterns;
     AssetUsage_t m_Usage;
