@@ -169,11 +169,13 @@ private:
 
     NameProblem_t CheckName(const CopyRenameFileEntry_t& entry) const {
         if (entry.bEditOnly) return {};
-        const auto exists = [&](const std::string& path) {
-            return m_NewPlaces.contains(path) || m_Earlier.taken.contains(path) ||
-                   (!m_Earlier.left.contains(path) && g_pFullFileSystem->FileExists(path.c_str()));
-        };
-        return CheckNewName(*entry.handler, entry, exists, m_Gone);
+        return CheckNewName(
+            *entry.handler, entry, [&](const std::string& path) { return WillExist(path); }, m_Gone);
+    }
+
+    bool WillExist(const std::string& path) const {
+        return m_NewPlaces.contains(path) || m_Earlier.taken.contains(path) ||
+               (!m_Earlier.left.contains(path) && g_pFullFileSystem->FileExists(path.c_str()));
     }
 
     // --- Steps ---
@@ -223,8 +225,13 @@ private:
             if (!entry.handler->BelongsTo(*image)) continue;
             const auto isOfImage = [&](const CopyRenameFileEntry_t& move) { return move.handler == image; };
             const auto move = std::ranges::find_if(m_Moves.entries, isOfImage);
-            const CUtlString& name = move == m_Moves.entries.end() ? image->m_sFileName : move->destinationName;
-            if (!IsSameAssetName(entry.handler->GetLinkedFileName(name), entry.destinationName))
+            const bool stays = move == m_Moves.entries.end();
+            const CUtlString &name = stays ? image->m_sFileName : move->destinationName,
+                             &path = stays ? image->m_sContentPath : move->destinationPath;
+            if (IsSameAssetName(entry.handler->GetLinkedFileName(name), entry.destinationName)) continue;
+            // Two images may share a text file, which is copied for one of them.
+            const CUtlString wanted = entry.handler->GetLinkedFileName(path);
+            if (wanted == entry.sourcePath || !WillExist(wanted))
                 Warn("Is lost for this image, which finds it by its name", name);
         }
     }

@@ -761,10 +761,12 @@ TEST(MoveAssets, TellsWhichImageLosesASlice) {
         {{{first, "a/smoke_z00.tga", true}, {second, "a/smoke_z01.tga", true}}, -1},
         {{{first, "a/fog.tga", true}}, 0},
         {{{second, "a/fog_z001.tga", true}}, 1},
+        {{{"materials/sky.png", "a/sky.png", true}, {"materials/sky.tga", "b/sea.tga", true}}, -1}, // share sky.txt
     };
     for (const auto& [files, warning] : cases) {
         Camp camp;
-        for (const std::string& name : {first, second}) camp.Write("content/village/" + name, "");
+        for (const char* name : {"fog_z000.tga", "fog_z001.tga", "sky.png", "sky.tga", "sky.txt"})
+            camp.Write(std::string("content/village/materials/") + name, "");
         camp.Reopen();
         const Outcome outcome = TransferEach(files);
         EXPECT_TRUE(outcome.succeeded);
