@@ -106,7 +106,9 @@ TextView GetSourceName(TextView reference) {
     constexpr std::string_view kCompiled = "_c";
     if (!EndsWithNoCase(reference, kCompiled)) return reference;
     const TextView source = reference.substr(0, reference.size() - kCompiled.size());
-    return FindKindOfExtension(GetFileExtension(source)) ? source : reference;
+    const std::string extension = GetFileExtension(source);
+    // The engine has more kinds than hold references, and all begin with a k.
+    return StartsWithNoCase(extension, "k") || FindKindOfExtension(extension) ? source : reference;
 }
 
 bool IsBitmapExtension(TextView extension) { return HasExtension(g_BitmapExtensions, extension); }

@@ -34,10 +34,12 @@ TEST(KV3Files, EachKindKnowsItsReferences) {
         {"shop.kdata",
          g_KV3Format_Generic,
          "\ticon = orrelane:\"file://{images}/icons/a.svg\"\n\tpage = orrelane:\"file://{resources}/old.xml\"\n"
-         "\tplain = orrelane:\"icons/a.svg\"\n\tmodel = \"old.kmdl_c\"\n\tname = \"old_c\"\n",
+         "\tplain = orrelane:\"icons/a.svg\"\n\tmodel = \"old.kmdl_c\"\n\tname = \"old_c\"\n"
+         "\tgraph = resource:\"old.kpulse_c\"\n",
          "\ticon = orrelane:\"file://{images}/hud/b.svg\"\n\tpage = orrelane:\"file://{resources}/new.xml\"\n"
-         "\tplain = orrelane:\"icons/a.svg\"\n\tmodel = \"new.kmdl_c\"\n\tname = \"old_c\"\n",
-         "orrelane/images/icons/a.ksvg orrelane/old.xml icons/a.svg old.kmdl "},
+         "\tplain = orrelane:\"icons/a.svg\"\n\tmodel = \"new.kmdl_c\"\n\tname = \"old_c\"\n"
+         "\tgraph = resource:\"new.kpulse_c\"\n",
+         "orrelane/images/icons/a.ksvg orrelane/old.xml icons/a.svg old.kmdl old.kpulse "},
         {"noon.kpost",
          g_KV3Format_Generic,
          "\tm_layers = [\n\t\t{\n\t\t\tm_fileName = resource:\"old.kmat\"\n\t\t\tm_name = \"old.kmdl\"\n\t\t},\n\t]\n",
@@ -53,6 +55,7 @@ TEST(KV3Files, EachKindKnowsItsReferences) {
                              {{"old.kmat", "new.kmat"},
                               {"old.kmdl", "new.kmdl"},
                               {"old.ksmart", "new.ksmart"},
+                              {"old.kpulse", "new.kpulse"},
                               {"old/b.txt", "new/b.txt"},
                               {"old", "new"},
                               {"orrelane/images/icons/a.ksvg", "orrelane/images/hud/b.ksvg"},
