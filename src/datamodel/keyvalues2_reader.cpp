@@ -104,9 +104,14 @@ private:
         const bool isId = name.kind == Tokens::Text && K_stricmp_fast(name.text, "id") == 0 &&
                           type.kind == Tokens::Text && type.text == "elementid" && text.kind == Tokens::Text &&
                           UniqueIdFromString(&id, text.text);
-        const CDmElement* existing = isId && id ? g_pDataModel->GetElement(g_pDataModel->FindElement(id)) : nullptr;
-        if (!isId || !id || (existing && existing->IsBeingRead())) return {};
+        if (!isId || !id || IsInDocument(id)) return {};
         return m_Options.conflict == DmIdConflictPolicy_t::AllNewIds || IsTaken(id) ? CreateUniqueId() : id;
+    }
+
+    // Whether an element that was read before has this id in the text.
+    bool IsInDocument(const DmElementId_t& id) const {
+        const CDmElement* existing = g_pDataModel->GetElement(g_pDataModel->FindElement(id));
+        return m_NewIds.contains(id) || (existing && existing->IsBeingRead() && !m_MadeUpIds.contains(id));
     }
 
     bool IsTaken(const DmElementId_t& id) const {
@@ -250,16 +255,16 @@ private:
         DmElementHandle_t& element = m_Elements[m_Open.back().index];
         GiveUpMadeUpId(id);
         // Elements of this document don't conflict with one another: the first with an id has it, and no other is lost.
-        CDmElement* existing = g_pDataModel->GetElement(g_pDataModel->FindElement(id));
-        if (existing && existing->IsBeingRead()) return true;
+        if (IsInDocument(id)) return true;
         m_MadeUpIds.erase(*GetSavedId(element));
         if (m_Options.conflict == DmIdConflictPolicy_t::AllNewIds ||
             (m_Options.conflict == DmIdConflictPolicy_t::NewId && IsTaken(id))) {
             const CDmElement& read = *g_pDataModel->GetElement(element);
             SetSavedId(read, id);
-            m_NewIds.try_emplace(id, read.GetId());
+            m_NewIds.emplace(id, read.GetId());
             return true;
         }
+        CDmElement* existing = g_pDataModel->GetElement(g_pDataModel->FindElement(id));
         if (existing && m_Options.conflict == DmIdConflictPolicy_t::KeepExisting) {
             m_Replaced[element] = existing->GetHandle();
             return true;

@@ -314,6 +314,23 @@ TEST_F(DocumentTest, ATextThatIsReadAgainWhileItIsOpenKeepsItsIds) {
     for (const char* file : {"z:/first.dmx", "z:/second.dmx", "z:/third.dmx"}) Close(file);
 }
 
+TEST_F(DocumentTest, OfTwoElementsWithOneIdTheSecondGetsTheSameNewOneEachTime) {
+    const DmElementId_t source = CreateUniqueId();
+    const std::string id = R"("id" "elementid" ")" + UniqueIdToString(CreateUniqueId()) + "\"",
+                      text = "<!-- dmx encoding keyvalues2 4 format test 1 -->\n\"Thing\" { \"first\" \"Thing\" { " +
+                             id + " } \"second\" \"Thing\" { " + id + " } \"without\" \"Thing\" { } }";
+    const char* const files[] = {"z:/first.dmx", "z:/second.dmx"};
+    const CDmElement* roots[2];
+    for (const int i : {0, 1}) {
+        const CDmDerivedIds ids(source);
+        roots[i] = Read(text, files[i], DmIdConflictPolicy_t::NewId);
+        ASSERT_TRUE(roots[i]);
+    }
+    for (const char* name : {"first", "second", "without"})
+        EXPECT_EQ(GetSavedId(*roots[0]->GetValueElement(name)), GetSavedId(*roots[1]->GetValueElement(name))) << name;
+    for (const char* file : files) Close(file);
+}
+
 TEST_F(DocumentTest, MarksOfAMergeAmongBytesAreRefused) {
     CDmElement* terrain = MakeThing("terrain");
     terrain->SetValue("painting", CUtlBinaryBlock(100, 0xa5));
