@@ -27,10 +27,21 @@ static void TransformHandles(const HandlesOfNode_t& group, const matrix3x4_t& ma
     group.node->OnNodeChanged(MAPNODE_CHANGED);
 }
 
+// Users also select parts of a selected node. These go with it.
+static MapItems_t LeaveOutPartsOfNodes(std::span<const MapItem_t> items) {
+    const std::vector<CMapNode*> nodes = GetNodes(items);
+    const std::unordered_set<const CMapNode*> whole(nodes.begin(), nodes.end());
+    MapItems_t moved(items.begin(), items.end());
+    std::erase_if(
+        moved, [&](const MapItem_t& item) { return item.kind != MapItemKind::Node && whole.contains(item.GetNode()); });
+    return moved;
+}
+
 void TransformItems(std::span<const MapItem_t> items, const matrix3x4_t& matrix) {
-    for (CMapNode* node : GetNodes(items)) TransformNode(*node, matrix);
-    for (const HandlesOfNode_t& group : GroupHandles(items)) TransformHandles(group, matrix);
-    for (const MeshParts_t& parts : GroupByMesh(items)) TransformVertices(*parts.mesh, parts.GetAllVertices(), matrix);
+    const MapItems_t moved = LeaveOutPartsOfNodes(items);
+    for (CMapNode* node : GetNodes(moved)) TransformNode(*node, matrix);
+    for (const HandlesOfNode_t& group : GroupHandles(moved)) TransformHandles(group, matrix);
+    for (const MeshParts_t& parts : GroupByMesh(moved)) TransformVertices(*parts.mesh, parts.GetAllVertices(), matrix);
 }
 
 void TransformEachItem(std::span<const MapItem_t> items, std::span<const matrix3x4_t> matrices) {
@@ -38,7 +49,7 @@ void TransformEachItem(std::span<const MapItem_t> items, std::span<const matrix3
     std::unordered_map<MapItem_t, matrix3x4_t> ofItems;
     for (size_t i = 0; i < items.size(); ++i) ofItems.emplace(items[i], matrices[i]);
     for (CMapNode* node : GetNodes(items)) TransformNode(*node, ofItems.at(*node));
-    for (const MeshParts_t& parts : GroupByMesh(items)) {
+    for (const MeshParts_t& parts : GroupByMesh(LeaveOutPartsOfNodes(items))) {
         std::vector<matrix3x4_t> inMesh;
         for (const VertexHandle_t vertex : parts.vertices)
             inMesh.push_back(parts.mesh->WorldToLocalTransform(ofItems.at({*parts.mesh, vertex})));
@@ -49,10 +60,11 @@ void TransformEachItem(std::span<const MapItem_t> items, std::span<const matrix3
 void TransformItems(std::span<const MapItem_t> items, const TransformOperation_t& operation) {
     const matrix3x4_t matrix = operation.GetMatrix();
     if (!operation.isLocal) return TransformItems(items, matrix);
-    for (CMapNode* node : GetNodes(items)) TransformNode(*node, TransformInFrame(matrix, node->GetTransformMatrix()));
-    for (const HandlesOfNode_t& group : GroupHandles(items))
+    const MapItems_t moved = LeaveOutPartsOfNodes(items);
+    for (CMapNode* node : GetNodes(moved)) TransformNode(*node, TransformInFrame(matrix, node->GetTransformMatrix()));
+    for (const HandlesOfNode_t& group : GroupHandles(moved))
         TransformHandles(group, TransformInFrame(matrix, group.node->GetTransformMatrix()));
-    for (const MeshParts_t& parts : GroupByMesh(items)) {
+    for (const MeshParts_t& parts : GroupByMesh(moved)) {
         if (operation.alongNormals && operation.kind == TransformOperation_t::Move && !parts.faces.empty()) {
             OffsetFacesAlongNormal(parts.mesh->GetPolyMesh(), parts.faces, operation.move.z);
             continue;
@@ -64,9 +76,9 @@ void TransformItems(std::span<const MapItem_t> items, const TransformOperation_t
             return true;
         });
         // What two pieces share moves once: with a face rather than by itself.
-        std::unordered_set<VertexHandle_t> moved;
+        std::unordered_set<VertexHandle_t> done;
         for (auto& [vertices, move] : moves | std::views::reverse) {
-            std::erase_if(vertices, [&](VertexHandle_t vertex) { return !moved.insert(vertex).second; });
+            std::erase_if(vertices, [&](VertexHandle_t vertex) { return !done.insert(vertex).second; });
             TransformVertices(*parts.mesh, vertices, move);
         }
     }

@@ -5,6 +5,7 @@
 #include "mapdoc/selection/mapitem.h"
 #include "mapdoc/transformoperation.h"
 
+// Parts of a node that is among the items go with it, and don't move by themselves.
 void TransformItems(std::span<const MapItem_t> items, const matrix3x4_t& matrix); // in the world
 void TransformItems(std::span<const MapItem_t> items, const TransformOperation_t& operation);
 // Nodes and vertices, each by the matrix at its place in the other list.

@@ -27,10 +27,8 @@ bool CMapItemSet::CanSelectItem(const MapItem_t& item) const {
     if (!isOfMode || !item.IsVisible() || (item.GetMesh() && !item.GetMesh()->CanSelectParts())) return false;
     const CMapNode* node = item.GetNode();
     if (!node->IsInActiveEditScope()) return false;
-    // It goes with what it is a part of, and with what is above that.
-    for (const CMapNode* whole = item.kind == MapItemKind::Node ? node->GetParent() : node; whole;
-         whole = whole->GetParent())
-        if (IsSelected(*whole)) return false;
+    for (const CMapNode* above = node->GetParent(); above; above = above->GetParent())
+        if (IsSelected(*above)) return false; // it goes with that one
     return true;
 }
 

@@ -28,7 +28,8 @@ public:
     virtual bool CanHide() const { return false; }
     virtual void SetHidden(CMapNode& /*node*/, Numbers, bool /*hidden*/, HideReason) {}
     virtual void ShowAll(CMapWorld& /*world*/, HideReason) {}
-    virtual void Transform(CMapNode& node, Numbers, const matrix3x4_t& matrix) = 0; // in the world
+    // In the world. Not called when the node itself is moved: they go with it.
+    virtual void Transform(CMapNode& node, Numbers, const matrix3x4_t& matrix) = 0;
     virtual bool Delete(CMapNode& node, Numbers) = 0; // true: nothing is left of the node, which goes as well
     virtual CMapNode* Copy(CMapDoc& /*document*/, const CMapNode& /*node*/, Numbers, CMapNode* /*parent*/) {
         return nullptr; // they can't be copied

@@ -361,15 +361,28 @@ struct PointHandles final : ISelectionHandles {
     int calls = 0;
 };
 
-TEST_F(DocumentSelectionTest, PartsGoWithTheirMesh) {
+TEST_F(DocumentSelectionTest, PartsThatAreSelectedBesideTheirMeshGoWithIt) {
+    PointHandles handles;
     m_Selection.SetMode(MapSelectionMode::Mixed);
-    const MapItem_t mesh(*m_Alone), part = Find(m_Alone, MapItemKind::Vertex, 0, 0),
-                                    other = Find(m_Other, MapItemKind::Vertex, 0, 0);
-    for (const MapItems_t& items : {MapItems_t{mesh, part, other}, MapItems_t{part, other, mesh}}) {
-        m_Selection.Select(std::span<const MapItem_t>(), SELECT_REPLACE);
-        for (const MapItem_t& item : items) m_Selection.Select(std::array{item}, SELECT_ADD);
-        EXPECT_THAT(m_Selection.GetItems(), testing::UnorderedElementsAre(mesh, other));
+    const MapItem_t part = Find(m_Alone, MapItemKind::Vertex, 0, 0), other = Find(m_Other, MapItemKind::Vertex, 0, 0);
+    const MapItems_t items{*m_Alone, part, other, MapItem_t(*m_Alone, RegisterSelectionHandles(handles), 2)};
+    for (const MapItem_t& item : items) EXPECT_TRUE(m_Selection.Select(std::array{item}, SELECT_ADD));
+    const auto places = [&] {
+        return std::pair(GetItemBounds(std::array{part}).m_vMinBounds, GetItemBounds(std::array{other}).m_vMinBounds);
+    };
+    const auto before = places();
+    const Vector up(0, 0, 8);
+    for (const bool isLocal : {false, true}) {
+        m_Selection.BeginTransform();
+        m_Selection.Transform({.isLocal = isLocal, .move = up});
+        EXPECT_EQ(places().first, before.first + up) << isLocal;
+        EXPECT_NE(places().second, before.second) << isLocal;
+        m_Selection.EndTransform(true);
     }
+    m_Selection.TransformEach(std::vector<matrix3x4_t>(items.size(), TransformOperation_t{.move = up}.GetMatrix()));
+    EXPECT_EQ(places(), std::pair(before.first + up, before.second + up));
+    EXPECT_EQ(handles.calls, 0);
+    UnregisterSelectionHandles(handles);
 }
 
 TEST_F(DocumentSelectionTest, ToolsSelectThingsOfTheirOwn) {
