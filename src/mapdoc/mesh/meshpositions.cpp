@@ -215,15 +215,17 @@ matrix3x4_t ComputeFacesFrame(const CPolygonMesh& mesh, std::span<const FaceHand
         return axes ? Vector(axes->v.x, axes->v.y, axes->v.z) : Vector();
     };
     Vector normal, axis, center;
+    bool hasAxes = false; // not where each face shows a single place of its texture
     for (const FaceHandle_t face : faces) {
+        const Vector own = axisOf(face);
+        hasAxes |= own != Vector();
         normal += normalOf(face);
-        axis += axisOf(face);
+        axis += own;
         center += ComputeFaceCenter(mesh, face, transform).value_or(Vector());
     }
-    if (normal.LengthSqr() < 1 || axis.LengthSqr() < 1) normal = normalOf(faces[0]), axis = axisOf(faces[0]);
-    if (axis.LengthSqr() == 0) // no texture: along the face's first edge
-        if (const CUtlVector<Vector> corners = GetFaceVertexPositions(mesh, faces[0], transform); corners.Count() > 1)
-            axis = corners[1] - corners[0];
+    if (normal.LengthSqr() < 1 || (hasAxes && axis.LengthSqr() < 1))
+        normal = normalOf(faces[0]), axis = axisOf(faces[0]);
+    if (axis == Vector()) axis = std::abs(normal.y) < 0.99f * normal.Length() ? Vector(0, 1, 0) : Vector(0, 0, 1);
     return MakeFrame(center / float(faces.size()), VectorNormalized(normal), VectorNormalized(axis));
 }
 

@@ -230,6 +230,14 @@ TEST(EditorMesh, PutsHandlesOnTheSelection) {
     EXPECT_EQ(frame.Position(), Vector(0.5f, 0.5f, 0));
     EXPECT_TRUE(MatrixIsOrthonormal(frame));
     EXPECT_EQ(ComputeEdgesFrame(mesh, {}, g_MatrixIdentity), matrix3x4_t());
+
+    const CTolmerPolyMesh cube = MakeCube(); // whose textures have no direction
+    for (const Vector& side : {Vector(1, 0, 0), Vector(0, 1, 0)}) {
+        const FaceHandle_t faces[] = {FindFaceLooking(cube, side), FindFaceLooking(cube, {0, 0, 1})};
+        frame = ComputeFacesFrame(cube, faces, g_MatrixIdentity);
+        EXPECT_TRUE(MatrixIsOrthonormal(frame));
+        EXPECT_NEAR(DotProduct(frame.Column(2), side + Vector(0, 0, 1)), std::sqrt(2.0f), 1e-4f) << "between the two";
+    }
 }
 
 // --- Textures -------------------------------------------------------------------------------------------
