@@ -179,9 +179,10 @@ void CMapMesh::OnMeshBeginChange(CPolygonMeshChangeScope&) {
 
 void CMapMesh::UpdateTextures(const CPolygonMeshChangeScope& change) {
     const CUtlVector<Vector2D> sizes = GetMaterialTextureSizes(m_Mesh);
-    const MeshTexturePlacement placement{GetTransformMatrix(), sizes, GetEditorGameConfig().m_flDefaultTextureScale};
-    const auto project = [&](std::span<const FaceHandle_t> faces, int set) {
+    MeshTexturePlacement placement{GetTransformMatrix(), sizes, GetEditorGameConfig().m_flDefaultTextureScale};
+    const auto project = [&](std::span<const FaceHandle_t> faces, int set, bool haveNewAxes = false) {
         if (faces.empty()) return;
+        placement.keepsColours = !haveNewAxes;
         ProjectTextureCoordinates(m_Mesh, faces, set, placement);
         UpdatePatchTexcoordsOfFaces(m_Mesh, faces);
     };
@@ -195,11 +196,12 @@ void CMapMesh::UpdateTextures(const CPolygonMeshChangeScope& change) {
     const CUtlVector<FaceHandle_t> refit =
         change.CollectChangedFaces(MAPFACE_LOADED | (isLocked ? MESH_FACE_MOVED : 0), retextured);
     if (!refit.empty()) RefitTextureAxes(m_Mesh, refit, placement);
-    for (const int set : GetTextureCoordinateSets(m_Mesh))
-        project(change.CollectChangedFaces(int32_t(GetTextureCoordinateSetChangeFlags(set)) |
-                                               (isLocked ? 0 : int32_t(MESH_FACE_MOVED) | MAPFACE_MATERIAL),
-                                           MAPFACE_LOADED),
-                set);
+    for (const int set : GetTextureCoordinateSets(m_Mesh)) {
+        const auto newAxes = int32_t(GetTextureCoordinateSetChangeFlags(set));
+        project(change.CollectChangedFaces(newAxes, MAPFACE_LOADED), set, true);
+        if (!isLocked)
+            project(change.CollectChangedFaces(MESH_FACE_MOVED | MAPFACE_MATERIAL, MAPFACE_LOADED | newAxes), set);
+    }
     const int32_t rebuilt = MESH_FACE_ADDED | (MESH_FACE_RESHAPED & ~MESH_FACE_MOVED);
     UpdatePatchTexcoordsOfFaces(m_Mesh, change.CollectChangedFaces(rebuilt | MAPFACE_LOADED | retextured));
 }

@@ -125,29 +125,31 @@ void ProjectTextureCoordinates(CPolygonMesh& mesh, std::span<const FaceHandle_t>
     for (const int k : GetTextureCoordinateSets(mesh)) {
         if (set != kAllTexcoordSets && set != k) continue;
         const SetStreams streams(k);
-        const auto axesU = std::as_const(mesh.m_FaceData).GetValues<Vector4D>(streams.semantics[1]);
-        const auto axesV = std::as_const(mesh.m_FaceData).GetValues<Vector4D>(streams.semantics[2]);
+        const MeshStreamWriter<Vector4D> axesU{mesh.m_FaceData, streams.semantics[1]};
+        const MeshStreamWriter<Vector4D> axesV{mesh.m_FaceData, streams.semantics[2]};
         const auto scales = std::as_const(mesh.m_FaceData).GetValues<Vector2D>(streams.semantics[3]);
-        if (axesU.empty() || axesV.empty() || scales.empty()) continue;
+        if (!axesU || !axesV || scales.empty()) continue;
         const MeshStreamWriter<Vector2D> texcoords{mesh.m_FaceVertexData, streams.semantics[0]};
         if (!texcoords) continue;
         for (const FaceHandle_t face : faces) {
             const int index = mesh.GetFaceDataIndex(face);
             if (index < 0) continue;
             const Vector2D size = GetSizeOfFaceMaterial(mesh, index, placement.materialSizes);
-            const auto project =
-                [&](float& texcoord, const Vector& p, const Vector4D& axis, float scale, float pixels) {
-                    const Vector direction(axis.x, axis.y, axis.z);
-                    if (direction == Vector() && scale != 0) return; // the same all over the face
-                    const float usable = std::isfinite(scale) && scale != 0 ? scale : placement.defaultScale;
-                    texcoord = (DotProduct(p, direction) / usable + axis.w) / std::max(pixels, 1.0f);
-                };
+            const auto project = [&](float& texcoord, const Vector& p, Vector4D& axis, float scale, float textureSize) {
+                const Vector direction(axis.x, axis.y, axis.z);
+                const float usable = std::isfinite(scale) && scale != 0 ? scale : placement.defaultScale;
+                const float pixels = std::max(textureSize, 1.0f);
+                if (placement.keepsColours && direction == Vector() && scale != 0)
+                    axis.w = texcoord * pixels; // the texture may be another one
+                else
+                    texcoord = (DotProduct(p, direction) / usable + axis.w) / pixels;
+            };
             const Vector2D scale = scales[size_t(index)];
             for (const HalfEdgeHandle_t corner : mesh.Loop(face)) {
                 const Vector p = placement.toWorld.TransformVector(mesh.GetPosition(mesh.GetHalfEdgeVertex(corner)));
                 Vector2D& texcoord = texcoords.values[size_t(mesh.GetFaceVertexDataIndex(corner))];
-                project(texcoord.x, p, axesU[size_t(index)], scale.x, size.x);
-                project(texcoord.y, p, axesV[size_t(index)], scale.y, size.y);
+                project(texcoord.x, p, axesU.values[size_t(index)], scale.x, size.x);
+                project(texcoord.y, p, axesV.values[size_t(index)], scale.y, size.y);
             }
         }
     }
@@ -155,7 +157,7 @@ void ProjectTextureCoordinates(CPolygonMesh& mesh, std::span<const FaceHandle_t>
 
 // For faces that show a line of their texture or a single place of it, as with palettes: each coordinate by itself.
 static TextureAxis_t FitTextureAxis(const Vector (&corners)[3], float a, float b, float c, float textureSize) {
-    constexpr float kSame = 1e-6f;
+    constexpr float kSame = 0.001f; // one colour, as ComputeTextureAxes has it
     const Vector edge1 = corners[1] - corners[0], edge2 = corners[2] - corners[0], normal = CrossProduct(edge1, edge2);
     const Vector gradient =
         ((b - a) * CrossProduct(edge2, normal) + (c - a) * CrossProduct(normal, edge1)) / normal.LengthSqr();

@@ -29,6 +29,7 @@ struct MeshTexturePlacement {
     matrix3x4_t toWorld;
     std::span<const Vector2D> materialSizes; // how much of the world each material's texture covers at scale 1
     float defaultScale = 1;                  // of faces that have none
+    bool keepsColours = false;               // coordinates without a direction stay, whatever the shift says
 };
 inline constexpr int kAllTexcoordSets = 3;
 void ProjectTextureCoordinates(CPolygonMesh& mesh, std::span<const FaceHandle_t> faces, int set,

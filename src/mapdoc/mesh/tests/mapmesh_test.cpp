@@ -653,8 +653,8 @@ TEST_F(MapMeshRenderingTest, MaterialsMaySayHowLargeTheirTextureCounts) {
 
 // As with palettes and gradients.
 TEST_F(MapMeshRenderingTest, FacesKeepTheColourThatTheyShow) {
-    m_Materials.materials["materials/a.kmat"].width = 256;
-    m_Materials.materials["materials/b.kmat"].width = 1024;
+    for (const auto& [name, size] : {std::pair("materials/a.kmat", 256), std::pair("materials/b.kmat", 1024)})
+        m_Materials.materials[name].width = m_Materials.materials[name].height = size;
     for (const float step : {0.0f, 0.0001f, 0.1f}) { // of the second coordinate along y
         const auto colour = [&](const Vector& position) { return Vector2D(0.3f, 0.7f + step * position.y); };
         CMapMesh* node = Make();
@@ -670,7 +670,7 @@ TEST_F(MapMeshRenderingTest, FacesKeepTheColourThatTheyShow) {
         mesh.SetTextureAxesDirty();
         const auto expectColours = [&](const char* edit) {
             forEachCorner([&](const Vector2D& texcoord, const Vector2D& expected) {
-                EXPECT_LT((texcoord - expected).Length(), 1e-4f) << edit << " " << step;
+                EXPECT_LT((texcoord - expected).Length(), 0.003f) << edit << " " << step;
             });
         };
         {
@@ -689,6 +689,13 @@ TEST_F(MapMeshRenderingTest, FacesKeepTheColourThatTheyShow) {
         if (step == 0.1f) continue; // it is as long on any texture
         AssignMaterialToFaces(mesh, mesh.GetAllFaces(), "materials/b.kmat");
         expectColours("another material");
+        {
+            const CPolygonMeshChangeGuard change(mesh, "Shift");
+            const MeshStreamWriter<Vector4D> axes{mesh.m_FaceData, MeshSemantic::TextureAxisU};
+            for (Vector4D& axis : axes.values) axis.w += 1024; // a quarter of the texture in the world
+            mesh.MarkAllFacesChanged(int32_t(GetTextureCoordinateSetChangeFlags(0)));
+        }
+        forEachCorner([](const Vector2D& texcoord, const Vector2D&) { EXPECT_NEAR(texcoord.x, 0.55f, 1e-4f); });
     }
 }
 
