@@ -29,7 +29,7 @@ int InverseBilinear(const Vector& a, const Vector& b, const Vector& c, const Vec
     const double discriminant = linear * linear - 4 * quadratic * constant;
     // In this form nothing cancels out. Where AB and DC are parallel, the second solution is infinitely far away.
     const double sum = (linear + std::copysign(std::sqrt(discriminant), linear)) / 2;
-    if (!(discriminant >= 0) || sum == 0) {
+    if (!(discriminant >= 0) || (sum == 0 && quadratic == 0)) {
         uv = {-99999, -99999};
         return 2;
     }
@@ -39,7 +39,7 @@ int InverseBilinear(const Vector& a, const Vector& b, const Vector& c, const Vec
         const double length = alongX ? line.x : line.y;
         return Vector2D(std::abs(length) < 1e-5 ? -99999 : float((alongX ? rest.x : rest.y) / length), float(v));
     };
-    const Vector2D first = solution(constant / sum), second = solution(sum / quadratic);
+    const Vector2D first = solution(sum == 0 ? 0 : constant / sum), second = solution(sum / quadratic);
     uv = !IsInside(first) && (IsInside(second) || Miss(first) > Miss(second)) ? second : first;
     return IsInside(uv);
 }
