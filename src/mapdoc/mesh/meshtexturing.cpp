@@ -157,14 +157,15 @@ void ProjectTextureCoordinates(CPolygonMesh& mesh, std::span<const FaceHandle_t>
 
 // For faces that show a line of their texture or a single place of it, as with palettes: each coordinate by itself.
 static TextureAxis_t FitTextureAxis(const Vector (&corners)[3], float a, float b, float c, float textureSize) {
-    constexpr float kSame = 0.001f; // one colour, as ComputeTextureAxes has it
     const Vector edge1 = corners[1] - corners[0], edge2 = corners[2] - corners[0], normal = CrossProduct(edge1, edge2);
     const Vector gradient =
         ((b - a) * CrossProduct(edge2, normal) + (c - a) * CrossProduct(normal, edge1)) / normal.LengthSqr();
-    const float length = gradient.Length();
-    const bool hasDirection = length > 0 && (std::abs(b - a) > kSame || std::abs(c - a) > kSame);
-    if (!hasDirection) return {{}, a * textureSize, 1};
-    return {gradient / length, (a - DotProduct(gradient, corners[0])) * textureSize, 1 / (textureSize * length)};
+    const float length = gradient.Length(), scale = 1 / (textureSize * length);
+    // A face may also show a tiny piece of its texture, stretched: one colour as well, unless the face is as tiny.
+    const float change = std::max(std::abs(b - a), std::abs(c - a));
+    const bool isOneColour = !(length > 0) || change < (scale > 4 ? 0.001f : 1e-6f);
+    if (isOneColour) return {{}, a * textureSize, 1};
+    return {gradient / length, (a - DotProduct(gradient, corners[0])) * textureSize, scale};
 }
 
 // The axes that give the face the texture coordinates that it has.

@@ -262,6 +262,17 @@ TEST(EditorMesh, TextureAxesAndCoordinatesFitEachOther) {
         std::ranges::fill(scales.values, Vector2D(0, INFINITY));
     ProjectTextureCoordinates(mesh, mesh.GetAllFaces(), 0, placement);
     EXPECT_FALSE(HasTexcoordsOutsideRange(mesh, -10, 10)) << "faces without a scale have the default";
+
+    if (const MeshStreamWriter<Vector2D> uvs{mesh.m_FaceVertexData, MeshSemantic::Texcoord})
+        for (const HalfEdgeHandle_t corner : FindHalfEdgesOfFaces(mesh, mesh.GetAllFaces())) {
+            const Vector p = mesh.GetPosition(mesh.GetHalfEdgeVertex(corner));
+            uvs.values[size_t(mesh.GetFaceVertexDataIndex(corner))] = Vector2D(0.5f + p.x / 4096, 0.5f + p.y / 4096);
+        }
+    const Vector2D large(4096, 4096);
+    RefitTextureAxes(mesh, mesh.GetAllFaces(), {{}, {&large, 1}});
+    const auto axes = GetFaceTextureAxes(mesh, mesh.GetAllFaces()[0], 0);
+    EXPECT_NEAR(axes->u.x, 1, 1e-2f) << "a tiny face shows little of its texture, but not one colour";
+    EXPECT_NEAR(axes->scale.x, 1, 1e-2f);
 }
 
 // As in damaged maps.
