@@ -31,6 +31,7 @@ void CMotionMatchingUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& b
     m_hasCustomCurrentValue.clear();
     m_hasCustomInterpolation.clear();
     int features = 0;
+    m_bFollowsPath = false;
     m_bCanSearch = m_dataSet.m_nDimensionCount <= kMaxFeatures && m_weights.Count() == m_dataSet.m_nDimensionCount;
     for (const CSmartPtr<CMotionMetricEvaluator>& metric : m_metrics) {
         if (!metric || !metric->IsValid()) {
@@ -38,6 +39,7 @@ void CMotionMatchingUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& b
             return;
         }
         features += metric->GetDimensionCount();
+        m_bFollowsPath = m_bFollowsPath || (metric->m_flWeight > 0 && metric->FollowsPath());
         using namespace Attribute::MotionMatching;
         m_hasCustomCurrentValue.push_back(metric->GetTypeInfo().HasAttribute<UsesCustomCurrentValue>());
         m_hasCustomInterpolation.push_back(metric->GetTypeInfo().HasAttribute<UsesCustomSampleInterpolation>());

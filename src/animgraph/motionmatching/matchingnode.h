@@ -71,6 +71,7 @@ private:
         ConfigIndex config;
         int sample = -1; // in the configuration; -1: nothing was found
         float cost = FLT_MAX;
+        bool isForced = false; // it takes the place of the playing motion, however well that fits
     };
     struct Bounds {
         MotionFeatures lower, upper;
@@ -92,8 +93,7 @@ private:
     void Select(CAnimUpdateContext& context, const MotionSelection& selection) const;
     bool IsOver(const MotionSelection& selection) const; // or about to be
     SampleRange GetSamplesThatAreOver(CAnimUpdateContext& context, int group) const;
-    bool EndsStanding(CAnimUpdateContext& context, const MotionClip& clip) const;
-    bool LooksLikeStop(CAnimUpdateContext& context, int group, int sample) const;
+    bool IsStopping(CAnimUpdateContext& context) const; // he has nowhere to go, and isn't standing yet
     Candidate FindBestSample(CAnimUpdateContext& context, const MotionFeatures& wanted) const;
     bool MayStandAtEnd(CAnimUpdateContext& context, const MotionFeatures& current, const MotionFeatures& wanted,
                        const Candidate& other) const;
@@ -114,5 +114,6 @@ private:
     // Found out once, when records are laid out.
     std::vector<bool> m_isGroupValid;
     bool m_bCanSearch = false;
+    bool m_bFollowsPath = false;
     std::vector<bool> m_hasCustomCurrentValue, m_hasCustomInterpolation; // of each metric
 };

@@ -57,6 +57,8 @@ public:
     virtual void GetValueBounds(CAnimUpdateContext&, std::span<float> /*lower*/, std::span<float> /*upper*/) const {}
     // Whether a loop with these normalised values may go on when another motion could follow.
     virtual bool MayLoop(CAnimUpdateContext&, FeatureView) const { return true; }
+    // Whether it asks where the character goes: without a path, it wants him to come to rest.
+    virtual bool FollowsPath() const { return false; }
     // Normalised values between those of two samples.
     virtual void InterpolateSamples(std::span<float> out, float t, FeatureView a, FeatureView b) const;
     // What is wanted. False when the metric wants the motion to go on as it is.

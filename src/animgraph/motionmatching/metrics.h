@@ -39,6 +39,7 @@ public:
     FIELD(VelocityMetricMode, m_eMode)
     END_FIELDS
     int CountValues() const override { return m_eMode == VelocityMetricMode::MagnitudeOnly ? 1 : 2; }
+    bool FollowsPath() const override { return true; }
     bool ComputeQueryValue(const MotionMetricInput& input, std::span<float> out) const override;
     bool ComputeCurrentValue(const MotionMetricInput& input, std::span<float> values) const override;
     void InterpolateSamples(std::span<float> out, float t, FeatureView a, FeatureView b) const override;
@@ -70,6 +71,7 @@ public:
     FIELD(float, m_flMinExtrapolationSpeed)
     END_FIELDS
     int CountValues() const override { return 2 * m_pathTimeSamples.Count(); }
+    bool FollowsPath() const override { return true; }
     bool ComputeQueryValue(const MotionMetricInput& input, std::span<float> out) const override;
     bool ComputeCurrentValue(const MotionMetricInput& input, std::span<float> values) const override;
 };
@@ -88,6 +90,7 @@ public:
     FIELD(bool, m_bFilterGoalOvershoot)
     END_FIELDS
     int CountValues() const override { return 1; }
+    bool FollowsPath() const override { return true; }
     void GetValueBounds(CAnimUpdateContext& context, std::span<float> lower, std::span<float> upper) const override;
     bool MayLoop(CAnimUpdateContext& context, FeatureView values) const override; // not short of the goal
     bool ComputeQueryValue(const MotionMetricInput& input, std::span<float> out) const override;

@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 template <class Function> void CMotionMatchingUpdateNode::ForEachMetric(Function function) const {
     int first = 0;
@@ -155,39 +156,44 @@ SampleRange CMotionMatchingUpdateNode::GetSamplesThatAreOver(CAnimUpdateContext&
 
 static constexpr float kStanding = 10; // units a second
 
-bool CMotionMatchingUpdateNode::EndsStanding(CAnimUpdateContext& context, const MotionClip& clip) const {
-    const float share = clip.GetDuration() > m_flSampleRate ? m_flSampleRate / clip.GetDuration() : 1;
+// A loop that does goes on standing.
+static bool EndsStanding(const CAnimUpdateContext& context, const MotionClip& clip) {
+    constexpr float kEnd = 1 / 30.0f; // seconds
+    const float share = clip.GetDuration() > kEnd ? kEnd / clip.GetDuration() : 1;
     const CRootMotion end =
         clip.m_pGraph->GetMovement({context.GetModel(), *clip.m_pGraph, *clip.m_pConfig, {1 - share, 1}});
-    return end.m_deltaTransform.Position().Length() < kStanding * m_flSampleRate;
+    return end.m_deltaTransform.Position().Length() < kStanding * kEnd;
 }
 
-// Not much follows the last part of a start, so it fits who has arrived. He would go on with it again and again.
-bool CMotionMatchingUpdateNode::LooksLikeStop(CAnimUpdateContext& context, int group, int sample) const {
-    constexpr float kLongest = 1; // second
-    const int config = m_dataSet.m_groups[group].GetConfigOfSample(sample);
-    const MotionClip clip = m_dataSet.FindClip({uint16_t(group), uint16_t(config)});
-    if (!clip || clip.IsLooping()) return false;
-    const int count = clip.m_pConfig->m_nSampleCount, left = clip.m_pConfig->m_nSampleStart + count - sample;
-    return left <= count * 2 / 3 && float(left) * m_flSampleRate <= kLongest && !EndsStanding(context, clip);
+bool CMotionMatchingUpdateNode::IsStopping(CAnimUpdateContext& context) const {
+    const auto* movement = context.GetGraph().FindComponentOfClass<CMovementComponentUpdater>();
+    return m_bFollowsPath && movement && movement->GetPath(context).IsEmpty() &&
+           GetData(context).m_vecVelocity.Length() > kStanding;
 }
 
+// What is most like a run is a run, also when nothing is wanted after it. So who is stopping chooses from the motions
+// that come to rest.
 CMotionMatchingUpdateNode::Candidate CMotionMatchingUpdateNode::FindBestSample(CAnimUpdateContext& context,
                                                                                const MotionFeatures& wanted) const {
     const Bounds bounds = GetBounds(context);
     const size_t count = size_t(m_dataSet.m_nDimensionCount);
     auto view = [count](const MotionFeatures& features) { return FeatureView(features).first(count); };
-    const auto* movement = context.GetGraph().FindComponentOfClass<CMovementComponentUpdater>();
-    const bool isStopping = // he has nowhere to go, and isn't standing yet
-        movement && movement->GetPath(context).IsEmpty() && GetData(context).m_vecVelocity.Length() > kStanding;
-    const auto find = [&](bool withAll) {
+    const auto find = [&](bool mustRest, bool withThoseThatAreOver) {
         Candidate best;
         for (int i = 0; i < m_dataSet.m_groups.Count(); ++i) {
             const CMotionGraphGroup& group = m_dataSet.m_groups[i];
             if (!IsGroupActive(context, i) || !m_isGroupValid[i] || group.m_searchDB.IsEmpty()) continue;
-            const SampleRange over = GetSamplesThatAreOver(context, i);
+            const SampleRange over = withThoseThatAreOver ? SampleRange() : GetSamplesThatAreOver(context, i);
+            int asked = -1; // many samples of a configuration come one after the other
+            bool rests = false;
             const auto isLeftOut = [&](int sample) {
-                return !withAll && (over.Contains(sample) || (isStopping && LooksLikeStop(context, i, sample)));
+                if (over.Contains(sample)) return true;
+                if (!mustRest) return false;
+                if (const int config = group.GetConfigOfSample(sample); std::exchange(asked, config) != config) {
+                    const MotionClip clip = m_dataSet.FindClip({uint16_t(i), uint16_t(config)});
+                    rests = clip && EndsStanding(context, clip);
+                }
+                return !rests;
             };
             const MotionSearchResult_t found = group.m_searchDB.FindNearestSample(
                 view(wanted), m_weights, view(bounds.lower), view(bounds.upper), isLeftOut);
@@ -199,8 +205,15 @@ CMotionMatchingUpdateNode::Candidate CMotionMatchingUpdateNode::FindBestSample(C
         }
         return best;
     };
-    const Candidate best = find(false);
-    return best.sample < 0 && IsOver(GetData(context).m_currentSelection) ? find(true) : best;
+    const MotionSelection& playing = GetData(context).m_currentSelection;
+    if (IsStopping(context))
+        if (Candidate best = find(true, false); best.sample >= 0) {
+            const MotionClip clip = GetClip(playing);
+            best.isForced = clip && !EndsStanding(context, clip);
+            return best;
+        }
+    const Candidate best = find(false, false);
+    return best.sample < 0 && IsOver(playing) ? find(false, true) : best;
 }
 
 // At the end of a stop, a character without a way ahead stands well, unless something else fits about as well.
@@ -270,7 +283,7 @@ void CMotionMatchingUpdateNode::SearchAndSelect(CAnimUpdateContext& context) con
 
     MotionMatchingInstanceData& data = Data(context);
     const MotionSelection selection = MakeSelection(context, candidate);
-    if (costOfGoingOn < FLT_MAX) {
+    if (costOfGoingOn < FLT_MAX && !candidate.isForced) {
         const bool isBetter = std::sqrt(candidate.cost) + m_flSelectionThreshold < std::sqrt(costOfGoingOn);
         if (!isBetter && MayGoOn(context, current)) return;
         float shift = selection.m_playing.m_flZeroTime - data.m_currentSelection.m_playing.m_flZeroTime;

@@ -22,6 +22,7 @@ public:
     FIELDS(CTestMetric)
     END_FIELDS
     int CountValues() const override { return 1; }
+    bool FollowsPath() const override { return true; }
     bool ComputeQueryValue(const MotionMetricInput&, std::span<float> out) const override {
         out[0] = s_wanted;
         return true;
@@ -209,19 +210,22 @@ TEST(MotionMatching, AfterItsEndAMotionIsLeftUnlessTheCharacterStandsWellThere) 
     }
 }
 
-TEST(MotionMatching, WhoHasArrivedDoesntGoFromOneStartToAnother) {
-    MatchingTest test;
-    CSmartPtr<CMovementComponentUpdater> movement(new CMovementComponentUpdater);
-    movement->m_bStartEnabled = true;
-    test.graph->m_components.push_back(movement);
-    test.AddGroup();
-    test.AddMotion(0, {100, 0, 0, 0}, false);
-    test.AddMotion(0, {100, 0, 0, 0}, false);
-    test.AddMotion(1.5f); // an idle
-    test.node.m_bSearchEveryTick = true;
-    CTestMetric::s_wanted = 1; // as the ends of both starts
-    for (int i = 0; i < 3; ++i) test.Update();
-    EXPECT_EQ(test.Playing(), 2);
+// What fits best goes on as he does.
+TEST(MotionMatching, WhoHasArrivedComesToRest) {
+    for (const bool loops : {false, true}) {
+        MatchingTest test;
+        CSmartPtr<CMovementComponentUpdater> movement(new CMovementComponentUpdater);
+        movement->m_bStartEnabled = true;
+        test.graph->m_components.push_back(movement);
+        test.AddGroup();
+        test.AddMotion(0, {100, 0, 0, 0}, loops);
+        test.AddMotion(0, {100, 0, 0, 0}, loops);
+        test.AddMotion(1.5f); // an idle
+        test.node.m_bSearchEveryTick = true;
+        CTestMetric::s_wanted = 1; // as the ends of both others
+        for (int i = 0; i < 3; ++i) test.Update();
+        EXPECT_EQ(test.Playing(), 2) << loops;
+    }
 }
 
 TEST(MotionMatching, ALoopThatFitsIsNotChosenAnew) {
