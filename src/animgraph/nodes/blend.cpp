@@ -59,6 +59,11 @@ CBlendUpdateNode::Pair CBlendUpdateNode::GetPair(CAnimUpdateContext& context) co
     return GetPairAt(context.Get(m_data).m_flBlendValue);
 }
 
+// In the world, as the speeds and distances that it is compared with.
+static float GetLength(const CAnimUpdateContext& context, const PositionAndYaw_t& way) {
+    return way.Position().Length() * context.GetScale();
+}
+
 float CBlendUpdateNode::GetKey(CAnimUpdateContext& context, int index) const {
     if (!HasMeasuredKeys()) return m_targetValues.IsValidIndex(index) ? m_targetValues[index] : 0;
     if (!m_children.IsValidIndex(index) || !m_children[index]) return 0;
@@ -66,11 +71,11 @@ float CBlendUpdateNode::GetKey(CAnimUpdateContext& context, int index) const {
     switch (m_blendKeyType) {
     case BlendKeyType::BlendKey_Velocity: {
         const float duration = child.GetDuration(context);
-        return duration > 0 ? child.GetFullCycleMotion(context).Position().Length() / duration : 0;
+        return duration > 0 ? GetLength(context, child.GetFullCycleMotion(context)) / duration : 0;
     }
-    case BlendKeyType::BlendKey_Distance: return child.GetFullCycleMotion(context).Position().Length();
+    case BlendKeyType::BlendKey_Distance: return GetLength(context, child.GetFullCycleMotion(context));
     case BlendKeyType::BlendKey_RemainingDistance:
-        return child.GetMotionToCycleEnd(context, GetCycle(context)).Position().Length();
+        return GetLength(context, child.GetMotionToCycleEnd(context, GetCycle(context)));
     default: return 0;
     }
 }
@@ -154,7 +159,7 @@ void CBlendUpdateNode::UpdateDuration(CAnimUpdateContext& context) const {
     float length = 0;
     CMeanDuration duration;
     for (const Share& share : GetPair(context)) {
-        length += share.weight * share.child->GetFullCycleMotion(context).Position().Length();
+        length += share.weight * GetLength(context, share.child->GetFullCycleMotion(context));
         duration.Add(share.child->GetDuration(context), share.weight);
     }
     const float timeForLength = std::abs(data.m_dampedValue) > 0.001f ? length / data.m_dampedValue : kEndless;

@@ -99,7 +99,7 @@ struct StateNodeQueries final : IAnimStateQueries {
     float GetStateWeight(int state) override {
         return node.m_stateData.IsValidIndex(state) ? node.GetStateWeights(context)[state] : 0;
     }
-    // How far the character gets in a cycle.
+    // How far the character gets in a cycle, in the world.
     float GetTotalTranslation(int transition) override {
         const CAnimStateMachineUpdater& machine = node.m_stateMachine;
         int state = machine.GetCurrentStateIndex(context);
@@ -109,7 +109,7 @@ struct StateNodeQueries final : IAnimStateQueries {
             state = machine.m_transitions.IsValidIndex(way) ? machine.m_transitions[way].m_destStateIndex : -1;
         }
         if (!node.m_stateData.IsValidIndex(state) || !node.m_stateData[state].m_pChild) return 0;
-        return node.m_stateData[state].m_pChild->GetFullCycleMotion(context).Position().Length();
+        return node.m_stateData[state].m_pChild->GetFullCycleMotion(context).Position().Length() * context.GetScale();
     }
 
     const CStateMachineUpdateNode& node;

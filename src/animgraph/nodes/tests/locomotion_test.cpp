@@ -288,3 +288,16 @@ TEST(Locomotion, NobodySetsOutBackwardsOrLeaps) {
             EXPECT_LT(fastest, 0.5f * speed * (isInStep ? 2.1f : 1.01f));
         }
 }
+
+TEST(Locomotion, LargeAndSmallCharactersGoAsFastAsTheyAreAsked) {
+    for (const float size : {0.5f, 2.0f})
+        for (const BlendKeyType keys : {BlendKeyType::BlendKey_Velocity, BlendKeyType::BlendKey_Distance}) {
+            WalkTest test;
+            test.place.scale = size;
+            test.AddBlend(keys, {&test.walk, &test.run});
+            for (const float speed : {10 * size, 15 * size, 20 * size}) {
+                test.Go(speed, 0.1f);
+                EXPECT_NEAR(test.Go(speed, 1).length * size, speed, 0.01f) << size << " by " << int(keys);
+            }
+        }
+}
