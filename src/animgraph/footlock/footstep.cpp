@@ -368,12 +368,16 @@ void CFootStepper::Update(const PositionAndYaw_t& root, const CFootMotionState& 
     } else if (animated.IsValid() && m_Foot.m_step.m_flProgression - animated.m_trajectory.m_flProgression > 0.5f) {
         Advance(animated);
     } else {
-        current.position.z = m_Foot.m_height.Update(step);
-        current.normal = m_Foot.m_normal.Update(step);
+        auto& height = m_Foot.m_height;
+        height.Update(step);
         // A foot in the air reaches its ground when it lands, also when that has changed on the way.
-        const float progress = std::clamp(animated.m_trajectory.m_flProgression, 0.0f, 1.0f);
-        if (!m_Foot.m_bPlanted && !m_Foot.m_bHold && m_Settings.FindsGround(m_Context))
-            current.position.z = Lerp(current.position.z, m_Foot.m_height.target, progress * progress);
+        if (!m_Foot.m_bPlanted && !m_Foot.m_bHold && m_Settings.FindsGround(m_Context)) {
+            const float before = m_Foot.m_step.m_flProgression, now = animated.m_trajectory.m_flProgression;
+            const float share = before < 1 ? std::clamp((now - before) / (1 - before), 0.0f, 1.0f) : 1;
+            height.value = Lerp(height.value, height.target, share);
+        }
+        current.position.z = height.value;
+        current.normal = m_Foot.m_normal.Update(step);
     }
 
     if (!m_Foot.m_bHold) {

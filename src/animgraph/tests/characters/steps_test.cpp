@@ -86,6 +86,30 @@ TEST_F(Steps, HipsStayUpOnSlopesWhileAnimationsChange) {
     EXPECT_GT(lowest, 17) << "of 33";
 }
 
+// The foot in the air is far above the one that stands.
+TEST_F(Steps, WhoBeginsToRunOnStairsStandsOnThemMeanwhile) {
+    const auto man = LoadMan(GetManClips());
+    ASSERT_TRUE(man);
+    Ground ground;
+    ground.height = [](const Vector& place) { return std::floor(place.x / 12) * 7; };
+    Character character(man->m_Model, {{"CAnimGraphDoc_FootLockNode", kFeetOnGround}}, &ground);
+    character.Update();
+    Vector before[2] = {character.GetFoot(0).ball, character.GetFoot(1).ball};
+    float farthest = 0;
+    for (auto [clip, pictures] : {std::pair{"idle", 78}, {"start", 36}, {"walk", 78}, {"run", 78}}) {
+        character.Play(clip);
+        for (int picture = 0; picture < pictures; ++picture) {
+            character.place.position.z = ground.height(character.place.position);
+            character.Update();
+            for (int i = 0; i < 2; ++i) {
+                const Vector ball = character.GetFoot(i).ball;
+                farthest = std::max(farthest, (ball - std::exchange(before[i], ball)).Length());
+            }
+        }
+    }
+    EXPECT_LT(farthest, 9);
+}
+
 TEST_F(Steps, PinnedFeetStayOnACrate) {
     const auto onCrate = [](float ahead) {
         return [=](float) {
