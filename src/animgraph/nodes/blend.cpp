@@ -13,6 +13,10 @@ REFLECTED_CLASS(CBlendUpdateNode, CAnimUpdateNodeBase,
 void CBlendUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& builder) {
     CAnimUpdateNodeBase::AllocateInstanceData(builder);
     m_data = builder.Add<BlendNodeInstanceData>();
+    if (HasMeasuredKeys()) {
+        m_order = builder.AddSavedArray<uint8_t>("m_order", m_sortedOrder.Count());
+        std::ranges::copy(m_sortedOrder, builder.Get(m_order).begin());
+    }
     if (m_networkMode == AnimNodeNetworkMode::ClientSimulate) return;
     const std::string name = std::string(m_name) + "(Blend1D):";
     if (IsDamped())
@@ -20,7 +24,7 @@ void CBlendUpdateNode::AllocateInstanceData(CAnimInstanceDataBuilder& builder) {
                           &BlendNodeInstanceData::m_flBlendValue,
                           (name + "m_flBlendValue").c_str(),
                           {},
-                          {.readOption1 = !HasMeasuredKeys()}); // for these, nothing lies between two places
+                          {.readOption1 = true});
     else if (m_bLockBlendOnReset)
         builder.AddNetVar(m_data,
                           &BlendNodeInstanceData::m_resetCount,
@@ -37,26 +41,31 @@ bool CBlendUpdateNode::Pair::Has(const CAnimUpdateNodeRef& child) const {
     return std::ranges::any_of(*this, [&](const Share& share) { return share.child.Get() == child.Get(); });
 }
 
-CBlendUpdateNode::Pair CBlendUpdateNode::GetPairAt(float position) const {
+std::span<const uint8_t> CBlendUpdateNode::GetOrder(CAnimUpdateContext& context) const {
+    if (HasMeasuredKeys()) return context.Get(m_order);
+    return m_sortedOrder;
+}
+
+CBlendUpdateNode::Pair CBlendUpdateNode::GetPairAt(CAnimUpdateContext& context, float position) const {
+    const std::span<const uint8_t> order = GetOrder(context);
     Pair pair;
     const auto add = [&](int child, float weight) {
         if (weight > 0 && m_children.IsValidIndex(child) && m_children[child])
             pair.shares[pair.count++] = {m_children[child], weight};
     };
-    const int count = m_sortedOrder.Count();
-    if (!(position >= 0 && position < float(count * count))) {
+    if (!(position >= 0 && position < float(order.size()))) {
         add(0, 1);
         return pair;
     }
-    const int place = int(position), first = place % count, leftOut = place / count;
-    const float share = position - float(place);
-    add(m_sortedOrder[first], 1 - share);
-    add(m_sortedOrder[(first + 1 + leftOut) % count], share);
+    const auto first = size_t(position);
+    const float share = position - float(first);
+    add(order[first], 1 - share);
+    if (first + 1 < order.size()) add(order[first + 1], share);
     return pair;
 }
 
 CBlendUpdateNode::Pair CBlendUpdateNode::GetPair(CAnimUpdateContext& context) const {
-    return GetPairAt(context.Get(m_data).m_flBlendValue);
+    return GetPairAt(context, context.Get(m_data).m_flBlendValue);
 }
 
 // In the world, as the speeds and distances that it is compared with.
@@ -80,23 +89,42 @@ float CBlendUpdateNode::GetKey(CAnimUpdateContext& context, int index) const {
     }
 }
 
+// Only measured keys change the order. Of equal ones, the first counts: the others come last, where no value lies.
+CBlendUpdateNode::Keys CBlendUpdateNode::SortChildren(CAnimUpdateContext& context) const {
+    Keys keys;
+    for (const uint8_t child : GetOrder(context)) keys[child] = GetKey(context, child);
+    if (!HasMeasuredKeys()) return keys;
+    const std::span<uint8_t> order = context.Get(m_order);
+    const auto sort = [&] { // which is seldom more than a look
+        for (size_t i = 1; i < order.size(); ++i)
+            for (size_t k = i; k > 0 && keys[order[k]] < keys[order[k - 1]]; --k) std::swap(order[k], order[k - 1]);
+    };
+    sort();
+    float last = -1;
+    for (const uint8_t child : order) {
+        if (keys[child] == last)
+            keys[child] = FLT_MAX;
+        else
+            last = keys[child];
+    }
+    sort();
+    return keys;
+}
+
 // Between the closest keys below and above. Of equal keys, the first counts.
-float CBlendUpdateNode::FindPosition(CAnimUpdateContext& context, float value) const {
+float CBlendUpdateNode::FindPosition(CAnimUpdateContext& context, const Keys& keys, float value) const {
     if (m_children.IsEmpty()) return 0;
+    const std::span<const uint8_t> order = GetOrder(context);
     int below = -1, above = -1;
     float keyBelow = -FLT_MAX, keyAbove = FLT_MAX;
-    for (int i = 0; i < m_sortedOrder.Count(); ++i) {
-        const float key = GetKey(context, m_sortedOrder[i]);
+    for (int i = 0; i < int(order.size()); ++i) {
+        const float key = keys[order[i]];
         if (key <= value && key > keyBelow) keyBelow = key, below = i;
         if (key >= value && key < keyAbove) keyAbove = key, above = i;
     }
     if (below == -1 || above == -1) return float(std::max(below, above));
-    if (AlmostEqual(keyBelow, keyAbove, 10)) return float(below);
-    const float share = (value - keyBelow) / (keyAbove - keyBelow);
-    if (!HasMeasuredKeys() || above == below + 1) return float(below) + share;
-    const int count = m_sortedOrder.Count(), leftOut = (above - below - 1 + count) % count;
-    const auto place = float(below + leftOut * count);
-    return std::min(place + share, std::nextafter(place + 1, 0.0f)); // the next place is one of others
+    return AlmostEqual(keyBelow, keyAbove, 10) ? float(below)
+                                               : float(below) + (value - keyBelow) / (keyAbove - keyBelow);
 }
 
 // --- The update -----------------------------------------------------------------------------------------
@@ -105,7 +133,11 @@ void CBlendUpdateNode::PreUpdate(CAnimUpdateContext& context) const {
     if (m_children.IsEmpty()) return;
     BlendNodeInstanceData& data = context.Get(m_data);
     const bool evaluatesLogic = ShouldEvaluateLogic(context), ownsCycle = evaluatesLogic && m_bSyncCycles;
-    if (!evaluatesLogic && IsDamped()) return; // the value comes from the server
+    const bool isLocked = m_bLockBlendOnReset || (m_bLockWhenWaning && context.IsWaning());
+    if (!evaluatesLogic && IsDamped()) { // the value comes from the server
+        if (!isLocked || IsNew(context)) SortChildren(context);
+        return;
+    }
 
     if (ownsCycle) {
         const bool wasSkipped = GetLastUpdateId(context) + 1 < context.GetUpdateId();
@@ -115,7 +147,6 @@ void CBlendUpdateNode::PreUpdate(CAnimUpdateContext& context) const {
     } else if (m_bSyncCycles) {
         FollowChild(context);
     }
-    const bool isLocked = m_bLockBlendOnReset || (m_bLockWhenWaning && context.IsWaning());
     if (isLocked && IsNew(context)) data.m_dampedValue = context.GetFloatValue(m_blendValueSource, m_paramIndex);
     if (!isLocked || IsNew(context)) UpdateBlendValue(context);
     if (ownsCycle) data.m_cycle.SetRate(context, context.GetTimeScale(), data.m_cycle.m_flDuration);
@@ -143,10 +174,10 @@ void CBlendUpdateNode::UpdateBlendValue(CAnimUpdateContext& context) const {
                                                   context.GetFloatValue(m_blendValueSource, m_paramIndex),
                                                   context.GetDeltaTime(),
                                                   context.GetTimeScale());
-    const float position = FindPosition(context, data.m_dampedValue);
+    const Pair before = GetPair(context);
+    const float position = FindPosition(context, SortChildren(context), data.m_dampedValue);
     if (m_bSyncCycles && ShouldEvaluateLogic(context)) {
-        const Pair before = GetPair(context);
-        for (const Share& share : GetPairAt(position))
+        for (const Share& share : GetPairAt(context, position))
             if (!before.Has(share.child)) share.child->Reset(context, data.m_cycle.m_flCycle);
     }
     context.Set(data.m_flBlendValue, position);
@@ -187,7 +218,7 @@ void CBlendUpdateNode::Reset(CAnimUpdateContext& context, float startCycle) cons
     data.m_dampedValue = context.GetFloatValue(m_blendValueSource, m_paramIndex);
     data.m_cycle.m_flCycle = startCycle;
     context.Set(data.m_resetCount, uint8_t(data.m_resetCount + 1));
-    context.Set(data.m_flBlendValue, FindPosition(context, data.m_dampedValue));
+    context.Set(data.m_flBlendValue, FindPosition(context, SortChildren(context), data.m_dampedValue));
     for (const Share& share : GetPair(context)) share.child->Reset(context, startCycle);
     data.m_cycle.SetRate(context, 1, data.m_cycle.m_flDuration);
     data.m_cycle.Start(context, startCycle);

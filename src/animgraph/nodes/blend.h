@@ -8,6 +8,8 @@
 #include "animgraph/updatenode.h"
 #include "animgraph/valuesources.h"
 
+#include <array>
+
 // What the key of a child is.
 #define BLEND_KEY_TYPES(ROW)                                                                                           \
     ROW(BlendKey_UserValue, 0, "User Defined Values")                                                                  \
@@ -20,7 +22,7 @@ struct BlendNodeInstanceData {
     FIELDS(BlendNodeInstanceData)
     FIELD(float, m_dampedValue)
     FIELD(CBlendCycle, m_cycle)
-    FIELD(CAnimNetVar<float>, m_flBlendValue) // a place in m_sortedOrder: see GetPairAt
+    FIELD(CAnimNetVar<float>, m_flBlendValue) // a place in the order of the keys
     FIELD(CAnimNetVar<uint8_t>, m_resetCount)
     END_FIELDS
 };
@@ -29,7 +31,7 @@ class CBlendUpdateNode : public CAnimUpdateNodeBase, public IAnimVarBindingAddit
 public:
     FIELDS(CBlendUpdateNode)
     FIELD(CUtlVector<CAnimUpdateNodeRef>, m_children)
-    FIELD(CUtlVector<uint8_t>, m_sortedOrder) // the children by the user's keys; in any order when keys are measured
+    FIELD(CUtlVector<uint8_t>, m_sortedOrder) // the children by the user's keys, or as they were connected
     FIELD(CUtlVector<float>, m_targetValues)  // the user's keys
     FIELD(AnimValueSource, m_blendValueSource, AnimValueSource::Parameter)
     FIELD(CAnimParamHandle, m_paramIndex)
@@ -74,20 +76,22 @@ private:
         const Share* end() const { return shares + count; }
         bool Has(const CAnimUpdateNodeRef& child) const;
     };
-    // 2.25 is a quarter of the way from the third child in m_sortedOrder to the fourth. Around a measured value, the
-    // two may lie anywhere: each time the number of children is added, the second one lies a place farther on, where
-    // the first place follows the last.
-    Pair GetPairAt(float position) const;
+    std::span<const uint8_t> GetOrder(CAnimUpdateContext& context) const;
+    // 2.25 is a quarter of the way from the third child in the order to the fourth.
+    Pair GetPairAt(CAnimUpdateContext& context, float position) const;
     Pair GetPair(CAnimUpdateContext& context) const;
 
     bool HasMeasuredKeys() const { return m_blendKeyType != BlendKeyType::BlendKey_UserValue; }
     bool IsDamped() const { return m_damping.m_speedFunction != DampingSpeedFunction::NoDamping; }
     float GetKey(CAnimUpdateContext& context, int child) const;
-    float FindPosition(CAnimUpdateContext& context, float value) const;
+    using Keys = std::array<float, 256>; // by child
+    Keys SortChildren(CAnimUpdateContext& context) const;
+    float FindPosition(CAnimUpdateContext& context, const Keys& keys, float value) const;
     void FollowChild(CAnimUpdateContext& context) const;
     void UpdateBlendValue(CAnimUpdateContext& context) const;
     void UpdateDuration(CAnimUpdateContext& context) const;
     template <class Ask> CRootMotion BlendMotion(CAnimUpdateContext& context, Ask ask) const;
 
     CAnimInstanceRecord<BlendNodeInstanceData> m_data;
+    CAnimInstanceArray<uint8_t> m_order; // the children by their measured keys, which clients measure, too
 };

@@ -12,6 +12,8 @@
 #include "wire.h"
 
 #include <functional>
+#include <map>
+#include <numeric>
 
 namespace {
 
@@ -377,4 +379,48 @@ TEST(Clients, BlendByTheDistanceThatIsLeft) {
             node.m_paramIndex = test.AddSharedFloat();
             test.ExpectSameLook([&](float time) { test.SetParameter(node.m_paramIndex, 60 - 30 * time); });
         }
+}
+
+TEST(Clients, BlendBySpeedAsSmoothlyAsTheirHostReceivesIt) {
+    struct SmoothWire final : Wire {
+        void SetVar(int bank, AnimNetVarType type, int index, const void* value) override {
+            if (type == AnimNetVarType::Float) last[index] = vars[int(type)][index][0];
+            Wire::SetVar(bank, type, index, value);
+        }
+        void GetVar(int bank, AnimNetVarType type, int index, bool between, bool, void* value) override {
+            Wire::GetVar(bank, type, index, between, false, value);
+            if (between) *static_cast<float*>(value) = std::midpoint(last[index], *static_cast<float*>(value));
+        }
+        std::map<int, float> last;
+    };
+    for (const std::vector<int>& order : {std::vector{0, 1, 2, 3}, {2, 0, 3, 1}}) {
+        NetworkTest test;
+        SmoothWire smooth;
+        test.params.m_pNetVarStore = &smooth;
+        std::vector<CAnimUpdateNodeRef> children;
+        for (const int sequence : order) children.push_back(ChildOf(test.AddLoop(sequence)));
+        auto& node = test.Add<CBlendUpdateNode>();
+        for (const CAnimUpdateNodeRef& child : children) {
+            node.m_sortedOrder.push_back(uint8_t(node.m_children.Count()));
+            node.m_children.push_back(child);
+        }
+        node.m_blendKeyType = BlendKeyType::BlendKey_Velocity;
+        node.m_damping = {.m_speedFunction = DampingSpeedFunction::Constant, .m_fSpeedScale = 40};
+        node.m_paramIndex = test.AddSharedFloat();
+        test.Update();
+        AnimGraphInstanceCreateParams_t clientParams = test.params;
+        clientParams.m_bIsClient = true;
+        clientParams.m_flStartTime = test.time;
+        const auto client = test.binding.CreateInstance(clientParams);
+        test.SetParameter(node.m_paramIndex, 40);
+        for (int i = 0; i < 9; ++i) {
+            const float before = test.GetHeight();
+            test.Update();
+            client->Update(test.place, test.time - 0.1f, test.time);
+            EXPECT_NEAR(client->GetPose(test.place)->GetLocalTransforms()[0].position.z,
+                        std::midpoint(before, test.GetHeight()),
+                        1)
+                << order[0] << " first, after " << i << " updates";
+        }
+    }
 }

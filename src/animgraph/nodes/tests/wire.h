@@ -7,7 +7,7 @@
 #include <utility>
 
 // What the server has sent, for the client to read.
-struct Wire final : IAnimNetVarStore {
+struct Wire : IAnimNetVarStore {
     void SetVarCount(int bank, AnimNetVarType type, int count) override {
         if (bank == 0) vars[int(type)].resize(count);
     }
