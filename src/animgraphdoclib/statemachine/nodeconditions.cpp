@@ -151,9 +151,9 @@ void CAnimGraphDoc_CycleCondition::CollectUsedIDs(AnimGraphDocUsedIDs& used) con
 std::optional<std::string> CAnimGraphDoc_CycleCondition::BuildExpression(CAnimGraphDoc_CompileContext& context,
                                                                          const CAnimGraphDoc_StateTransition*) const {
     context.CheckTypedNames(this, m_comparisonString);
-    // What doesn't bind tighter than the comparison is compared as a whole.
-    const bool isLoose = m_comparisonString.find_first_of("?|&=<>") != m_comparisonString.npos;
-    const std::string value = isLoose ? "(" + m_comparisonString + ")" : std::string(m_comparisonString);
+    // A choice is compared as a whole. But in "0.5 || Jumping", what follows the number is another condition.
+    const bool isChoice = m_comparisonString.find('?') != m_comparisonString.npos;
+    const std::string value = isChoice ? "(" + m_comparisonString + ")" : std::string(m_comparisonString);
     return "GetCycle() " + std::string(GetComparisonString(m_comparisonOp)) + " " + value;
 }
 

@@ -178,6 +178,8 @@ TEST_F(DocumentConditions, TimeAndCycleOnceNamedParametersById) {
     EXPECT_EQ(cycle->m_comparisonString, "Max_Time");
     cycle->m_comparisonString = "Max_Time > 1 ? 0.3 : 0.6"; // which is compared as a whole
     EXPECT_EQ(GetExpression(), "(GetTimeInState() >= (Max_Time)) && (GetCycle() == (Max_Time > 1 ? 0.3 : 0.6))");
+    cycle->m_comparisonString = "0.5 || Max_Time > 1";
+    EXPECT_EQ(GetExpression(), "(GetTimeInState() >= (Max_Time)) && (GetCycle() == 0.5 || Max_Time > 1)");
 
     // Whoever names a parameter uses it.
     cycle->m_comparisonParamID = {};
