@@ -102,6 +102,7 @@ void CAnimationGraphInstance::Update(const CTransform& transform, float previous
     if (!root) return;
     while (!poses.IsEmpty() && poses.GetNewest().m_flTime > previousTime) poses.DropNewest();
     m_pContext->ResetForUpdate();
+    if (m_SequenceFinishedListeners.empty()) m_pContext->m_bSequenceFinished = false; // later ones mustn't hear of it
 
     const bool isReplayRecording = m_pDebugReplay && m_pDebugReplay->IsRecording() && time > previousTime;
     const ReplayStep replay = TakeReplayStep(previousTime, time);

@@ -218,8 +218,10 @@ TEST(DirectPlaybackNode, ListenersHearOfEachEndHoweverOftenTheyAsk) {
             int count = 0;
         } listener;
         listener.player = &test.Player();
-        const auto receipt = test.GetInstance().RegisterSequenceFinishedListener(&listener);
         listener.player->PlaySequence(0); // 2 seconds, as the others
+        for (int i = 0; i < 30; ++i) test.Update(0.1f);
+        const auto receipt = test.GetInstance().RegisterSequenceFinishedListener(&listener); // too late for that one
+        listener.player->PlaySequence(0);
         for (int i = 0; i < 70; ++i) {
             test.Update(0.1f);
             if (i % updates == updates - 1) test.GetInstance().DispatchEvents();
