@@ -260,7 +260,11 @@ bool FillModel(const CModelDoc& document, const char* path, CompleteModel& loade
 std::shared_ptr<const LoadedModel_t> LoadModel(const CModelDoc& document, const char* path,
                                                IModelDocMeshFileLoader& files, CModelDocErrorList& errors) {
     const std::unique_ptr<CModelDoc> copy = document.Clone(MODELDOC_NO_UNDO);
-    copy->FindSingletonNode("ScratchArea")->SetDisabled(true); // what was put aside is no part of the model
+    // What was put aside is no part of the model, and doesn't take the names of what is. Lists among it can't be
+    // deleted.
+    CModelDocNode* const aside = copy->FindSingletonNode("ScratchArea");
+    aside->SetDisabled(true);
+    copy->DeleteNodes(aside->GetChildren());
     CModelDocErrorList ownErrors;
     auto loaded = std::make_shared<CompleteModel>();
     const bool isWhole = ExpandNodes(*copy, path, files, loaded->m_Dependencies, ownErrors) &&

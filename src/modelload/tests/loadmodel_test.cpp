@@ -135,7 +135,12 @@ TEST_F(LoadModelTest, WhatWasPutAsideIsNoPartOfTheModel) {
     const std::string prefab = R"({ _class = "Prefab" target_file = "models/crate.kmdl" })";
     for (const std::string& nodes : {crate + ", " + aside,
                                      R"({ _class = "RenderMeshList" children = [ )" + prefab + " ] }",
-                                     R"({ _class = "PrefabList" children = [ )" + prefab + " ] }"}) {
+                                     R"({ _class = "PrefabList" children = [ )" + prefab + " ] }",
+                                     // Also when it has the name of what is part of the model.
+                                     ReplaceText(aside, "\"old\"", "\"crate\"", true) +
+                                         R"(, { _class = "PrefabList" children = [ )" + prefab + " ] }",
+                                     R"({ _class = "ScratchArea" children = [ )" + prefab +
+                                         R"( ] }, { _class = "RenderMeshList" children = [ )" + prefab + " ] }"}) {
         const auto loaded = LoadTestModel(nodes);
         ASSERT_TRUE(loaded) << nodes;
         EXPECT_EQ(loaded->m_Meshes.Count(), 1) << nodes;
