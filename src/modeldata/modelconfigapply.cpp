@@ -13,6 +13,7 @@ namespace {
 struct Walk {
     std::vector<const CModelConfig*> open; // that are being visited, each picked by the one before
     int visits = 0;
+    std::string way;                      // the keys of these picks
     std::unordered_set<std::string> keys; // under which picks have kept their choices
 };
 
@@ -137,29 +138,38 @@ void CModelConfigElement_Command::Apply(ModelConfigApplyContext_t& context, cons
     context.Target().m_Commands.push_back(this);
 }
 
+static void ApplyChoice(const CUtlString& choice, const std::string& key, ModelConfigApplyContext_t& context) {
+    std::string& way = context.walk.way;
+    const size_t length = way.size();
+    way += key + '/';
+    VisitConfig<&CModelConfigElement::Apply>(choice, context);
+    way.resize(length);
+}
+
 void CModelConfigElement_UserPick::Apply(ModelConfigApplyContext_t& context, const std::string& key) const {
     if (m_Choices.empty()) return;
     const CUtlString& choice = CurrentChoice(m_Choices, context.state, key);
     const bool isFirst = context.walk.keys.insert(key).second;
     if (isFirst && context.newState) context.newState->SetMemberString(key, choice);
-    VisitConfig<&CModelConfigElement::Apply>(choice, context);
+    ApplyChoice(choice, key, context);
 }
 
 void CModelConfigElement_RandomPick::Apply(ModelConfigApplyContext_t& context, const std::string& key) const {
     if (m_Choices.empty()) return;
     context.result.m_bUsesRandom = true;
-    // Without names, a pick and the one that it leads to have the same key. What users have chosen is a text.
+    // Without names, a pick and one to which another pick leads may have the same key. What users have chosen is a
+    // text.
     const auto isUsersChoice = [&](const std::string& key) {
         const KeyValues3* kept = context.state.FindMember(key);
         return kept && kept->GetType() == KV3BasicType::String;
     };
-    std::string ownKey = key;
+    std::string ownKey = context.walk.way + key;
     while (isUsersChoice(ownKey) || !context.walk.keys.insert(ownKey).second) ownKey += '\'';
     const int shared = isUsersChoice(key) ? -1 : context.state.GetMemberInt(key, -1); // all that older states have
     int choice = context.state.GetMemberInt(ownKey, shared);
     if (!m_Choices.IsValidIndex(choice)) choice = RandomInt(0, m_Choices.Count() - 1);
     if (context.newState) context.newState->SetMemberInt(ownKey, choice);
-    VisitConfig<&CModelConfigElement::Apply>(m_Choices[choice], context);
+    ApplyChoice(m_Choices[choice], key, context);
 }
 
 void CModelConfigElement_AttachedModel::Apply(ModelConfigApplyContext_t& context, const std::string& key) const {

@@ -134,6 +134,29 @@ TEST(ModelConfig, PicksKeepTheirChoicesThoughOneLeadsToAnother) {
         }
 }
 
+TEST(ModelConfig, ARandomPickStaysWhenAnotherPickLeadsElsewhere) {
+    CModelConfigList list;
+    Read(list, R"({ m_Configs = [
+        { m_ConfigName = "guard" m_Elements = [
+            { _class = "CModelConfigElement_UserPick" m_Choices = [ "soldier", "farmer" ] }
+            { _class = "CModelConfigElement_RandomPick" m_Choices = [ "young", "old" ] } ] }
+        { m_ConfigName = "soldier" m_Elements = [
+            { _class = "CModelConfigElement_SetBodygroup" m_GroupName = "armour" m_nChoice = 1 }
+            { _class = "CModelConfigElement_RandomPick" m_Choices = [ "helmet", "hat" ] } ] }
+        { m_ConfigName = "farmer" }
+        { m_ConfigName = "young" }
+        { m_ConfigName = "old" m_Elements = [
+            { _class = "CModelConfigElement_SetBodygroup" m_GroupName = "head" m_nChoice = 7 } ] } ] })");
+    for (int i = 0; i < 20; ++i) {
+        KeyValues3 state;
+        const int head = HeadOf(*ApplyModelConfig(list, "guard", {}, &state));
+        for (const char* clothes : {"farmer", "soldier", "farmer"}) {
+            state.SetMemberString("#0", clothes);
+            EXPECT_EQ(HeadOf(*ApplyModelConfig(list, "guard", KeyValues3(state), &state)), head) << clothes;
+        }
+    }
+}
+
 TEST(ModelConfig, CirclesEnd) {
     CModelConfigList list;
     Read(list, kConfigs);
