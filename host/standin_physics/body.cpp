@@ -28,7 +28,11 @@ void PhysicsBody::SetPlace(const btTransform& place) {
     m_pBody->setInterpolationWorldTransform(ofMass);
 }
 
-void PhysicsBody::SetMotion(PhysicsMotion motion) { m_bChanged |= std::exchange(m_Motion, motion) != motion; }
+void PhysicsBody::SetMotion(PhysicsMotion motion) {
+    if (std::exchange(m_Motion, motion) == motion) return;
+    m_bChanged = true;
+    m_MovedFrom.reset(); // it was put there while nothing fell, and not dragged
+}
 
 void PhysicsBody::SetTransform(const CTransform& transform) {
     const Quaternion& turn = transform.orientation;

@@ -324,6 +324,18 @@ TEST_F(PhysicsWorldTest, WhatIsDraggedStopsAtFloorsAndPushesNothingThroughThem) 
     EXPECT_LT(dragged.back()->GetTransform().position.x, 190);
 }
 
+TEST_F(PhysicsWorldTest, WhatIsMovedWhileNothingFallsBeginsThere) {
+    AddGround();
+    AddBox({0, 0, 60}, {200, 60, 2}, false);
+    IPhysicsBody* crate = AddBox({0, 0, 62}, {40, 40, 40});
+    Run(1);
+    crate->SetMotion(PhysicsMotion::Static);
+    crate->SetTransform({{0, 0, 19}, 1, Quaternion()}); // below the shelf
+    crate->SetMotion(PhysicsMotion::Dynamic);
+    Run(1);
+    EXPECT_NEAR(crate->GetTransform().position.z, 0, 1);
+}
+
 // One end of a chain lies on a table, the other one hangs down.
 TEST_F(PhysicsWorldTest, WhatHangsOnAJointGoesAlongWithItsNeighbour) {
     for (const bool bodiesCollide : {false, true}) {
