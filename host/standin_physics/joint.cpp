@@ -56,8 +56,7 @@ static const btMatrix3x3 kZFirst(0, 1, 0, 0, 0, 1, 1, 0, 0);
 
 void PhysicsJoint::Make() {
     if (!m_Settings.bodies[0]) return;
-    if (m_pConstraint) m_World.removeConstraint(m_pConstraint.get());
-    m_pConstraint = nullptr;
+    Release();
     for (const PhysicsBody* body : m_Settings.bodies)
         if (!body->GetBullet().isInWorld()) return;
     btTransform frames[2];
@@ -110,8 +109,12 @@ void PhysicsJoint::ComeTogether(float seconds) {
     body.setCollisionFlags(m_flTorn > kPatience ? flags | btCollisionObject::CF_NO_CONTACT_RESPONSE : flags);
 }
 
-void PhysicsJoint::End() {
+void PhysicsJoint::Release() {
     if (m_pConstraint) m_World.removeConstraint(m_pConstraint.get());
     m_pConstraint = nullptr;
+}
+
+void PhysicsJoint::End() {
+    Release();
     m_Settings.bodies[0] = m_Settings.bodies[1] = nullptr;
 }

@@ -35,7 +35,8 @@ public:
     }
     // After each step. What is caught behind something, away from what it is joined to, comes through.
     void ComeTogether(float seconds);
-    void Make(); // anew, from what the bodies are now
+    void Make();    // anew, from what the bodies are now
+    void Release(); // its bodies, until it is made anew
     void End();
 
 private:

@@ -64,6 +64,8 @@ public:
         for (const auto& body : m_Bodies) hasChanged |= body->Update();
         if (!hasChanged) return false;
         MakeLinksHeavier();
+        // Bullet forgets with any joint of two bodies that another one keeps them from touching each other.
+        for (const auto& joint : m_Joints) joint->Release();
         for (const auto& joint : m_Joints) joint->Make();
         return true;
     }

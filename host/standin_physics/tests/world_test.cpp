@@ -357,6 +357,21 @@ TEST_F(PhysicsWorldTest, WhatHangsOnAJointGoesAlongWithItsNeighbour) {
     }
 }
 
+TEST_F(PhysicsWorldTest, BodiesMayTouchOnlyWhenAllTheirJointsAllowIt) {
+    KPhysXAggregateData_t data = MakeChain(JOINT_SPHERICAL);
+    for (KPhysXBodyPart_t& part : data.m_parts) part.m_rnShape.m_spheres[0].m_Sphere.m_flRadius = 25;
+    data.m_joints.push_back(KPhysXJoint_t(data.m_joints[0]));
+    data.m_joints[1].m_bEnableCollision = true;
+    IPhysicsAggregate* chain = world->CreateAggregate(data, {});
+    chain->SetCollisionAttributes({.interactAs = kSolid, .interactWith = kSolid, .group = 4});
+    chain->GetBody(1)->SetMotion(PhysicsMotion::Dynamic);
+    for (int i = 0; i < 2; ++i) {
+        chain->GetBody(1)->SetTransform({{20, 0, 0}, 1, Quaternion()});
+        Run(1);
+        EXPECT_NEAR(chain->GetBody(1)->GetTransform().position.Length(), 20, 1) << "moved " << i;
+    }
+}
+
 // The second body is an arm to one side, which its weight turns about the joint's axis Z.
 TEST_F(PhysicsWorldTest, JointsTurnAsFarAsTheirRangeSays) {
     constexpr float kRadians = 0.0174533f;
