@@ -348,6 +348,11 @@ void CMapNode::OnRestoredFromUndo() {
     for (CDmAttribute& attribute : g_pDataModel->GetReferringAttributes(GetHandle())) {
         auto* parent = ElementCast<CMapNode>(attribute.GetOwner());
         if (!parent || &attribute != parent->m_Children.GetAttribute()) continue;
+        // A step of another map may name it there since it was gone. First comes the one that brings it back.
+        const CMapRootElement* root = parent->GetRootElement();
+        if (root && &root->m_History != g_pDataModel->GetActiveHistory() &&
+            CallAfterUndo(*this, [](CDmElement& node) { static_cast<CMapNode&>(node).OnRestoredFromUndo(); }))
+            continue;
         if (parent->GetMapDoc()) return parent->Attach(this);
         SetParent(parent);
         return;

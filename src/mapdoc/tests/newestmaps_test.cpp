@@ -461,6 +461,29 @@ TEST_F(NewestMapsTest, WhatUndoHasTakenOutOfAPrefabStays) {
     EXPECT_TRUE(town.GetWorld()->FindNodeByName("chair"));
 }
 
+// Undo there names it in the prefab once more while it doesn't exist.
+TEST_F(NewestMapsTest, WhatWasGroupedInAPrefabIsCreatedAgainWhereItWas) {
+    CMapDoc town(0, &m_Host);
+    ASSERT_TRUE(town.NewMap("maps/town.kmap"));
+    town.Activate();
+    CMapPrefab& prefab = Place(town, "maps/room.kmap");
+    CMapNode* chair = nullptr;
+    Do([&] { chair = town.CreateNode<CMapNode>("chair"); });
+    Do([&] { ASSERT_TRUE(prefab.AddChild(chair)); });
+    town.GetEditScopes().SetScopes({&prefab});
+    Do([&] { town.CreateNode<CMapNode>("shelf", chair->GetParent())->AddChild(chair); });
+    town.GetEditScopes().SetScopes({});
+    for (int i = 0; i < 2; ++i) g_pDataModel->Undo();
+    town.GetEditScopes().SetScopes({&prefab});
+    g_pDataModel->Undo();
+    town.GetEditScopes().SetScopes({});
+    for (const bool isInside : {false, true}) {
+        g_pDataModel->Redo();
+        EXPECT_EQ(town.GetWorld()->FindNodeByName("chair") != nullptr, !isInside);
+        EXPECT_EQ(prefab.GetTargetWorld()->FindNodeByName("chair") != nullptr, isInside);
+    }
+}
+
 TEST_F(NewestMapsTest, WhatWasPutIntoTwoPrefabsInTurnIsNotLostByUndo) {
     CMapDoc town(0, &m_Host), room(0, &m_Host), other(0, &m_Host);
     ASSERT_TRUE(town.NewMap("maps/town.kmap") && room.LoadMapFile("maps/room.kmap") &&
