@@ -295,10 +295,14 @@ public:
     explicit CRelayTracer(CMapWorld& world) : m_World(world) {
         CUtlVector<CMapEntityIONode*> nodes = world.GetAllChildrenOfType<CMapEntityIONode>();
         nodes.push_back(&world);
-        for (const CMapEntityIONode* node : nodes)
-            if (const CDmePlugList* plugs = node->m_RelayPlugData; // those of prefabs lead into other maps
-                plugs && plugs->m_Names.Count() > 0 && *node->GetTargetName())
+        for (const CMapEntityIONode* node : nodes) {
+            if (!*node->GetTargetName()) continue;
+            const CDmePlugList* plugs = node->m_RelayPlugData;
+            if (node->IsInstance())
+                m_Prefabs.push_back(node); // their plugs lead into other maps
+            else if (plugs && plugs->m_Names.Count() > 0)
                 m_Relays.push_back(node);
+        }
     }
 
     // Collects all that the connection does in the end. False, and nothing, when it enters no relay.
@@ -331,20 +335,26 @@ private:
 
     void FireOthers(MapEntityConnection_t connection, bool entersRelay, bool keepsName,
                     std::vector<DirectConnection>& direct) {
-        const CUtlVector<CMapGameDataNode*> targets =
-            m_World.FindEntitiesByName(connection.targetName.c_str(), CMapWorld::FIND_IN_PREFABS);
+        std::vector<const CMapEntityIONode*> targets;
+        for (const CMapEntityIONode* prefab : m_Prefabs)
+            if (K_CompareNameWithWildcards(connection.targetName, prefab->GetTargetName()) == 0)
+                targets.push_back(prefab);
+        for (const CMapEntityIONode* entity :
+             m_World.FindEntitiesByName(connection.targetName.c_str(), CMapWorld::FIND_IN_PREFABS))
+            targets.push_back(entity);
         // "!activator", a class, or what the game only makes while it runs.
         if (targets.empty() && !entersRelay && !connection.targetName.IsEmpty())
             direct.push_back({connection, keepsName});
-        for (const CMapGameDataNode* target : targets)
-            if (target->GetInputType(connection.inputName.c_str()) != FGD_IO_NONE) { // which only a plug has
+        for (const CMapEntityIONode* target : targets)
+            if (target->IsInstance() ||
+                target->GetInputType(connection.inputName.c_str()) != FGD_IO_NONE) { // which only a plug has
                 connection.targetName = target->GetTargetName();
                 direct.push_back({connection, keepsName});
             }
     }
 
     const CMapWorld& m_World;
-    std::vector<const CMapEntityIONode*> m_Relays;
+    std::vector<const CMapEntityIONode*> m_Relays, m_Prefabs;
     std::vector<std::pair<const CMapEntityIONode*, int>> m_Path; // each with the plug by which it was entered
 };
 

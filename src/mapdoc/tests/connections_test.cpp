@@ -56,6 +56,7 @@ TEST_F(ConnectionTest, RelaysCollapseIntoDirectConnections) {
                      *lamp = MakeEntity("lamp");
     relay->AddRelayPlug("In");
     second->AddRelayPlug("In");
+    m_Map.CreateNode<CMapPrefab>("")->SetTargetName("relic"); // its plugs lead into its map
     button->AddConnection(
         {.outputName = "OnPressed", .targetName = "rel*", .inputName = "in", .overrideParam = "5", .delay = 0.5f});
     relay->AddConnection(
@@ -70,7 +71,8 @@ TEST_F(ConnectionTest, RelaysCollapseIntoDirectConnections) {
                 ElementsAre("OnPressed lamp.TurnOn(5) 1.5 2",
                             "OnPressed lamp.TurnOff(6) 0.5 -1",
                             "OnPressed !activator.Kill(5) 0.5 -1",
-                            "OnPressed @second.Kill(5) 0.5 -1"));
+                            "OnPressed @second.Kill(5) 0.5 -1",
+                            "OnPressed relic.in(5) 0.5 -1"));
     EXPECT_THAT(Describe(*relay), testing::Contains("In lamp.TurnOn() 1 2"));
 
     AddEntityNamePrefix(*m_Map.GetWorld(), "5_");
