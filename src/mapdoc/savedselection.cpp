@@ -43,6 +43,11 @@ bool CMapSelectionSet::ContainsNode(const CMapNode* node) const {
 }
 
 bool CMapSelectionSet::SelectNodes(std::span<CMapNode* const> nodes, SelectionOp_t mode) {
+    auto* present = ElementCast<CObjectSelectionSetDataElement>(m_Data);
+    if (present && mode == SELECT_ADD && nodes.size() == 1 && nodes[0] && !ContainsNode(nodes[0])) {
+        present->m_SelectedObjects.AddToTail(nodes[0]->GetHandle()); // thousands may be dragged into a map one by one
+        return true;
+    }
     CSelectionSet<CMapNode*> selection;
     selection.Select(GetNodes(), SELECT_ADD);
     if (!selection.Select(nodes, mode)) return false;
