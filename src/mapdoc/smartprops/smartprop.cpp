@@ -321,7 +321,7 @@ void CMapSmartProp::ProcessResources(IMapResourceReplacementTable& table) {
         MarkModified();
         static_cast<CResourceName&>(m_SmartPropFilename) = name;
         // It has moved, or another one takes its place. The names tell, unless they may have changed with the file.
-        if (!m_bDefinitionLoaded) m_Settings.m_ParameterValues.m_SmartProp.Clear();
+        if (!m_bDefinitionLoaded || !m_pDefinition) m_Settings.m_ParameterValues.m_SmartProp.Clear();
         ReloadDefinition();
     }
     const auto replace = [&](const char* text, const auto& store) {

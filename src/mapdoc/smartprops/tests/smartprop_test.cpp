@@ -475,6 +475,25 @@ TEST_F(SmartPropTest, WhatIsTakenOutOfItsFileComesBackWithIt) {
     expectAll(*room->GetTargetRoot()->m_World->GetAllChildrenOfType<CMapSmartProp>()[0], "in the copy");
 }
 
+TEST_F(SmartPropTest, WhatWaitsComesAlongWhenItsFileIsMoved) {
+    const auto write = [&](const char* file, const std::string& text) {
+        m_Workspace.Write(std::string("content/village/") + file, text);
+        g_pAssetSystem->NotifyPathChanged((std::string("c:/content/village/") + file).c_str());
+        m_Map.FrameUpdate();
+    };
+    write("prop.ksmart", Texts({"Width", "Top"}));
+    CMapSmartProp* prop = Make();
+    EXPECT_TRUE(prop->SetPropertyValue("Top", "none"));
+    write("prop.ksmart", "broken"); // or it is gone already
+    write("moved.ksmart", Texts({"Width"}));
+    CMapResourceReplacementTable table;
+    table.AddReplacement("prop.ksmart", "moved.ksmart");
+    prop->ProcessResources(table);
+    m_Map.FrameUpdate();
+    write("moved.ksmart", Texts({"Width", "Top"}));
+    EXPECT_EQ(GetTexts(*prop, {"Width", "Top"}), "default none ");
+}
+
 TEST_F(SmartPropTest, ABoundParameterComesBackWithWhatTheMapsVariableHasBecome) {
     const auto write = [&](std::initializer_list<const char*> names) {
         Write(Texts(names));
