@@ -265,8 +265,9 @@ void CSmartPropInstanceData::Load(CKV3TransferLoadContext& context) {
         LoadObjectValue(m_ParameterValues, *parameters, context);
         context.PopMemberPath();
         auto& values = m_ParameterValues.m_Values;
-        const auto waiting = std::ranges::stable_partition(
-            values, [](const SmartPropParameterValue_t& value) { return value.m_nParameterID >= 0; });
+        const auto isKnown = [](const SmartPropParameterValue_t& value) { return value.m_nParameterID >= 0; };
+        if (std::ranges::none_of(values, isKnown)) return; // of an older file, which was saved without its smart prop
+        const auto waiting = std::ranges::stable_partition(values, isKnown);
         m_ParameterValues.m_WaitingValues.assign(waiting.begin(), waiting.end());
         values.erase(waiting.begin(), waiting.end());
     }

@@ -207,6 +207,15 @@ TEST(ParameterValues, WaitForAParameterOfTheirNameAndType) {
     }
 }
 
+TEST(ParameterValues, OfOlderFilesOnlyNeedTheirNameAlsoWhenSavedWithoutTheirSmartProp) {
+    SmartPropParameterDesc_t lit;
+    lit.parameterID = 5, lit.name = "Lit", lit.dataType = SmartPropDataType_t::BOOL;
+    SaveAgain(SaveAgain("{ parameterValues = { Lit = 1 } }"), [&](CSmartPropInstanceData& data) {
+        data.m_ParameterValues.Sync(std::span(&lit, 1));
+        EXPECT_TRUE(data.m_ParameterValues.Find(5)->IsEqual(ParseKV3("1")));
+    });
+}
+
 TEST(ParameterValues, WaitForTheSmartPropThatTheyWereChosenFor) {
     SmartPropParameterDesc_t parameters[2];
     for (int i = 0; i < 2; ++i) {
