@@ -225,6 +225,7 @@ void CMapTrelTileGrid::OnAttributeChanged(CDmAttribute* attribute) {
     const CMapDoc* document = attribute == m_BaseMapPath.GetAttribute() ? GetMapDoc() : nullptr;
     if (!document || document->HasFlag(MAPDOC_NO_PREFABS)) return;
     m_pBaseMap.reset();
+    m_LeftLayers.clear();
     if (GetBaseMap().IsEmpty()) return;
     m_pBaseMap = std::make_unique<CBaseMap>(*this, GetBaseMap().c_str());
     FollowBaseMap();
@@ -270,10 +271,14 @@ void CMapTrelTileGrid::FollowBaseMap() {
     auto old = std::exchange(m_Layers, {});
     for (size_t i = 0; i < followers.size(); ++i) {
         const TileGridLayer_t& layer = base->GetLayer(int(i));
-        const bool isNew = followers[i] < 0;
-        m_Layers.push_back(isNew ? std::make_shared<TileGridLayer_t>(layer) : std::move(old[size_t(followers[i])]));
+        auto own =
+            followers[i] < 0 ? std::exchange(m_LeftLayers[layer.name], {}) : std::move(old[size_t(followers[i])]);
+        const bool isNew = !own;
+        m_Layers.push_back(isNew ? std::make_shared<TileGridLayer_t>(layer) : std::move(own));
         if (!isNew) FollowBaseLayer(WriteLayer(int(i)), layer);
     }
+    for (auto& left : old)
+        if (left) m_LeftLayers[left->name] = std::move(left);
     const auto active = m_nActiveLayer < 0 ? followers.end() : std::ranges::find(followers, m_nActiveLayer);
     if (active != followers.end()) {
         m_nActiveLayer = int(active - followers.begin());

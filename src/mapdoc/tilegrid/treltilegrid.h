@@ -13,6 +13,8 @@
 #include "mapdoc/tilegrid/layerchanges.h"
 #include "mapdoc/tilegrid/tilegrid.h"
 
+#include <map>
+
 class CMapGrassTile;
 class IRenderTexture;
 class CMapTrelTileGrid;
@@ -170,6 +172,8 @@ private:
     void FollowBaseMap();
 
     std::vector<std::shared_ptr<TileGridLayer_t>> m_Layers;
+    // Those that the base map has lost while this one was open, with what is painted on them: it may get them back.
+    std::map<CUtlString, std::shared_ptr<TileGridLayer_t>> m_LeftLayers;
     int m_nActiveLayer = -1;
     std::shared_ptr<const TileGridLayer_t> m_pShown; // the layer that is on display, as it was then; null: none
     int m_nShownLayer = -1;                          // that everybody has heard of

@@ -257,6 +257,9 @@ TEST_F(LayerTest, KeepWhatIsPaintedWhenTheBaseMapGetsOthers) {
     ground->RemoveLayer(1);
     ASSERT_TRUE(base.SaveMapFile());
     EXPECT_EQ(describe(), "ground* 2, attic 255, ");
+    ground->AddLayer("roof");
+    ASSERT_TRUE(base.SaveMapFile());
+    EXPECT_EQ(describe(), "ground* 2, attic 255, roof 3, ") << "the base map has it again";
 }
 
 TEST_F(LayerTest, TheBaseMapCanBeTakenBack) {
