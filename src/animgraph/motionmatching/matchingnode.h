@@ -93,7 +93,7 @@ private:
     void Select(CAnimUpdateContext& context, const MotionSelection& selection) const;
     bool IsOver(const MotionSelection& selection) const; // or about to be
     SampleRange GetSamplesThatAreOver(CAnimUpdateContext& context, int group) const;
-    bool IsStopping(CAnimUpdateContext& context) const; // he has nowhere to go, and isn't standing yet
+    bool HasToRest(CAnimUpdateContext& context) const; // there is nowhere to go
     Candidate FindBestSample(CAnimUpdateContext& context, const MotionFeatures& wanted) const;
     bool MayStandAtEnd(CAnimUpdateContext& context, const MotionFeatures& current, const MotionFeatures& wanted,
                        const Candidate& other) const;

@@ -165,14 +165,13 @@ static bool EndsStanding(const CAnimUpdateContext& context, const MotionClip& cl
     return end.m_deltaTransform.Position().Length() < kStanding * kEnd;
 }
 
-bool CMotionMatchingUpdateNode::IsStopping(CAnimUpdateContext& context) const {
+bool CMotionMatchingUpdateNode::HasToRest(CAnimUpdateContext& context) const {
     const auto* movement = context.GetGraph().FindComponentOfClass<CMovementComponentUpdater>();
-    return m_bFollowsPath && movement && movement->GetPath(context).IsEmpty() &&
-           GetData(context).m_vecVelocity.Length() > kStanding;
+    return m_bFollowsPath && movement && movement->GetPath(context).IsEmpty();
 }
 
-// What is most like a run is a run, also when nothing is wanted after it. So who is stopping chooses from the motions
-// that come to rest.
+// What is most like a run is a run, also when nothing is wanted after it. So who has nowhere to go chooses from the
+// motions that come to rest, and stays where the last one of them has brought him.
 CMotionMatchingUpdateNode::Candidate CMotionMatchingUpdateNode::FindBestSample(CAnimUpdateContext& context,
                                                                                const MotionFeatures& wanted) const {
     const Bounds bounds = GetBounds(context);
@@ -189,6 +188,7 @@ CMotionMatchingUpdateNode::Candidate CMotionMatchingUpdateNode::FindBestSample(C
             const auto isLeftOut = [&](int sample) {
                 if (over.Contains(sample)) return true;
                 if (!mustRest) return false;
+                if (over.Contains(sample + 1)) return true; // the beginning of the stop that is over
                 if (const int config = group.GetConfigOfSample(sample); std::exchange(asked, config) != config) {
                     const MotionClip clip = m_dataSet.FindClip({uint16_t(i), uint16_t(config)});
                     rests = clip && EndsStanding(context, clip);
@@ -206,12 +206,13 @@ CMotionMatchingUpdateNode::Candidate CMotionMatchingUpdateNode::FindBestSample(C
         return best;
     };
     const MotionSelection& playing = GetData(context).m_currentSelection;
-    if (IsStopping(context))
-        if (Candidate best = find(true, false); best.sample >= 0) {
-            const MotionClip clip = GetClip(playing);
-            best.isForced = clip && !EndsStanding(context, clip);
-            return best;
-        }
+    if (HasToRest(context)) {
+        const MotionClip clip = GetClip(playing);
+        const bool rests = clip && EndsStanding(context, clip);
+        Candidate best = find(true, false);
+        best.isForced = clip && !rests;
+        if (best.sample >= 0 || rests) return best;
+    }
     const Candidate best = find(false, false);
     return best.sample < 0 && IsOver(playing) ? find(false, true) : best;
 }
