@@ -156,13 +156,17 @@ SampleRange CMotionMatchingUpdateNode::GetSamplesThatAreOver(CAnimUpdateContext&
 
 static constexpr float kStanding = 10; // units a second
 
+// From that cycle to the end.
+static bool Stands(const CAnimUpdateContext& context, const MotionClip& clip, float from) {
+    const CRootMotion rest =
+        clip.m_pGraph->GetMovement({context.GetModel(), *clip.m_pGraph, *clip.m_pConfig, {from, 1}});
+    return rest.m_deltaTransform.Position().Length() <= kStanding * (1 - from) * clip.GetDuration();
+}
+
 // A loop that does goes on standing.
 static bool EndsStanding(const CAnimUpdateContext& context, const MotionClip& clip) {
     constexpr float kEnd = 1 / 30.0f; // seconds
-    const float share = clip.GetDuration() > kEnd ? kEnd / clip.GetDuration() : 1;
-    const CRootMotion end =
-        clip.m_pGraph->GetMovement({context.GetModel(), *clip.m_pGraph, *clip.m_pConfig, {1 - share, 1}});
-    return end.m_deltaTransform.Position().Length() < kStanding * kEnd;
+    return Stands(context, clip, clip.GetDuration() > kEnd ? 1 - kEnd / clip.GetDuration() : 0);
 }
 
 bool CMotionMatchingUpdateNode::HasToRest(CAnimUpdateContext& context) const {
@@ -177,6 +181,9 @@ CMotionMatchingUpdateNode::Candidate CMotionMatchingUpdateNode::FindBestSample(C
     const Bounds bounds = GetBounds(context);
     const size_t count = size_t(m_dataSet.m_nDimensionCount);
     auto view = [count](const MotionFeatures& features) { return FeatureView(features).first(count); };
+    const MotionSelection& playing = GetData(context).m_currentSelection;
+    const MotionClip clip = GetClip(playing);
+    const bool rests = clip && EndsStanding(context, clip), hasStopped = rests && !Stands(context, clip, 0);
     const auto find = [&](bool mustRest, bool withThoseThatAreOver) {
         Candidate best;
         for (int i = 0; i < m_dataSet.m_groups.Count(); ++i) {
@@ -184,16 +191,16 @@ CMotionMatchingUpdateNode::Candidate CMotionMatchingUpdateNode::FindBestSample(C
             if (!IsGroupActive(context, i) || !m_isGroupValid[i] || group.m_searchDB.IsEmpty()) continue;
             const SampleRange over = withThoseThatAreOver ? SampleRange() : GetSamplesThatAreOver(context, i);
             int asked = -1; // many samples of a configuration come one after the other
-            bool rests = false;
+            bool comesToRest = false;
             const auto isLeftOut = [&](int sample) {
                 if (over.Contains(sample)) return true;
                 if (!mustRest) return false;
-                if (over.Contains(sample + 1)) return true; // the beginning of the stop that is over
+                if (hasStopped && over.Contains(sample + 1)) return true; // it doesn't begin anew
                 if (const int config = group.GetConfigOfSample(sample); std::exchange(asked, config) != config) {
-                    const MotionClip clip = m_dataSet.FindClip({uint16_t(i), uint16_t(config)});
-                    rests = clip && EndsStanding(context, clip);
+                    const MotionClip other = m_dataSet.FindClip({uint16_t(i), uint16_t(config)});
+                    comesToRest = other && EndsStanding(context, other);
                 }
-                return !rests;
+                return !comesToRest;
             };
             const MotionSearchResult_t found = group.m_searchDB.FindNearestSample(
                 view(wanted), m_weights, view(bounds.lower), view(bounds.upper), isLeftOut);
@@ -205,10 +212,7 @@ CMotionMatchingUpdateNode::Candidate CMotionMatchingUpdateNode::FindBestSample(C
         }
         return best;
     };
-    const MotionSelection& playing = GetData(context).m_currentSelection;
     if (HasToRest(context)) {
-        const MotionClip clip = GetClip(playing);
-        const bool rests = clip && EndsStanding(context, clip);
         Candidate best = find(true, false);
         best.isForced = clip && !rests;
         if (best.sample >= 0 || rests) return best;

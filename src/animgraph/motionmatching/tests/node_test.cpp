@@ -220,11 +220,13 @@ TEST(MotionMatching, WhoHasArrivedComesToRest) {
         test.AddGroup();
         test.AddMotion(0, {100, 0, 0, 0}, loops);
         test.AddMotion(0, {100, 0, 0, 0}, loops);
-        test.AddMotion(1.5f); // an idle
+        test.AddMotion(1.5f, {}, loops); // an idle
         test.node.m_bSearchEveryTick = true;
         CTestMetric::s_wanted = 1; // as the ends of both others
         for (int i = 0; i < 3; ++i) test.Update();
         EXPECT_EQ(test.Playing(), 2) << loops;
+        for (int i = 0; i < 10; ++i) test.Update();
+        EXPECT_LT(test.node.GetCycle(test.Context()), 0.9f) << "it goes on";
     }
 }
 
