@@ -183,7 +183,8 @@ CMotionMatchingUpdateNode::Candidate CMotionMatchingUpdateNode::FindBestSample(C
     auto view = [count](const MotionFeatures& features) { return FeatureView(features).first(count); };
     const MotionSelection& playing = GetData(context).m_currentSelection;
     const MotionClip clip = GetClip(playing);
-    const bool rests = clip && EndsStanding(context, clip), hasStopped = rests && !Stands(context, clip, 0);
+    const bool mayGoOn = clip && IsGroupActive(context, playing.m_nConfigIndex.Get().m_nGroup);
+    const bool rests = mayGoOn && EndsStanding(context, clip), hasStopped = rests && !Stands(context, clip, 0);
     const auto find = [&](bool mustRest, bool withThoseThatAreOver) {
         Candidate best;
         for (int i = 0; i < m_dataSet.m_groups.Count(); ++i) {
@@ -214,7 +215,7 @@ CMotionMatchingUpdateNode::Candidate CMotionMatchingUpdateNode::FindBestSample(C
     };
     if (HasToRest(context)) {
         Candidate best = find(true, false);
-        best.isForced = clip && !rests;
+        best.isForced = !rests;
         if (best.sample >= 0 || rests) return best;
     }
     const Candidate best = find(false, false);
