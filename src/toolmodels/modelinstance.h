@@ -97,8 +97,7 @@ public:
     // In place of what the model would have by itself, until nothing is set. Weights of morphs: missing ones are 0.
     void SetForcedFlexWeights(std::optional<std::vector<float>> weights);
     void SetForcedMeshGroups(std::optional<uint64_t> groups); // a mask, whatever the body groups choose
-    const std::optional<uint64_t>& GetForcedMeshGroups() const { return m_ForcedMeshGroups; }
-    void SetForcedLayer(CUtlStringToken layer); // toolrender/layers.h; {}: none
+    void SetForcedLayer(CUtlStringToken layer);               // toolrender/layers.h; {}: none
     uint64_t GetMeshGroupMask() const;
     const std::shared_ptr<CRenderAttributes>& GetRenderAttributes() const { return m_pAttributes; }
     // What the model's configuration `name` attaches and changes, with these choices of the user. "@spawn" is always

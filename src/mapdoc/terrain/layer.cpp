@@ -44,6 +44,5 @@ AABB_t CMapTerrainLayer::GetWholeRegion() const {
 }
 
 void CMapTerrainLayer::MarkChanged(TerrainUpdateRecord_t& record, std::span<const AABB_t> regions) {
-    if (regions.empty()) return;
     record.dirtyRegions.insert(record.dirtyRegions.end(), regions.begin(), regions.end());
 }
