@@ -85,7 +85,7 @@ private:
     btVector3 m_MassCenter{0, 0, 0};
     btTransform m_Settled = btTransform::getIdentity(); // of the mass, where it last was
     std::optional<btTransform> m_MovedFrom;             // by its owner, since the last update
-    // By what it stayed above the floor. Who drags it on, into the floor, begins from there.
+    // How far below it its owner has put it, into a floor that held it. When he drags it on, its way begins there.
     btVector3 m_HeldBack{0, 0, 0};
     btTransform m_Still = btTransform::getIdentity(); // of the mass, from which it hasn't gone away for so long
     float m_flStill = 0;

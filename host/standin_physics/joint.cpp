@@ -88,7 +88,7 @@ void PhysicsJoint::Make() {
         const float turn = 2 * SIMD_PI * axis.frequency * kStep;
         m_pConstraint->setParam(BT_CONSTRAINT_STOP_ERP, turn / (turn + 2 * std::max(axis.damping, 0.1f)), i);
     }
-    // Only like this do the bodies know the joint.
+    // Bullet tells bodies of their joint only when the joint keeps them from touching each other.
     m_World.addConstraint(m_pConstraint.get(), true);
     if (!m_Settings.bodiesCollide) return;
     const auto [first, second] = GetBullet();

@@ -64,7 +64,8 @@ public:
         for (const auto& body : m_Bodies) hasChanged |= body->Update();
         if (!hasChanged) return false;
         MakeLinksHeavier();
-        // Bullet forgets with any joint of two bodies that another one keeps them from touching each other.
+        // With any joint of two bodies that goes, Bullet lets them touch, also when another one forbids it. So all go
+        // first.
         for (const auto& joint : m_Joints) joint->Release();
         for (const auto& joint : m_Joints) joint->Make();
         return true;

@@ -29,7 +29,7 @@ void CBlendCycle::Play(CAnimUpdateContext& context, bool looping, bool wasSet) {
 
 void CBlendCycle::Advance(CAnimUpdateContext& context, bool looping) {
     m_flPrevCycle = m_flCycle;
-    const float elapsed = std::max(context.GetTime() - context.GetPreviousTime(), 0.0f); // without a limit
+    const float elapsed = std::max(context.GetTime() - context.GetPreviousTime(), 0.0f); // GetDeltaTime has a limit
     const AdvancedCycle advanced = AdvanceCycle(m_flCycle, elapsed, m_flPlaybackRate, m_flDuration, looping);
     m_flCycle = advanced.cycle;
     m_Step = {m_flPrevCycle, advanced.unwrapped};

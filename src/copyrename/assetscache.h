@@ -45,8 +45,8 @@ public:
     // other programs save files at any time, and looking for them takes a moment for the whole content.
     void UpdateCacheWithUI(QWidget* parent);
     bool IsUpToDate() const { return m_State == State::UpToDate; }
-    // The files that were saved or added since then and may refer to others, with their times. Opens none. `before` is
-    // what GetFileTimes answered: a window may have updated the cache meanwhile.
+    // The files that may refer to others and were saved or added since GetFileTimes answered `before`, with their
+    // times: a window may have updated the cache meanwhile. Opens none.
     CUtlVector<std::pair<CUtlString, int64_t>> FindSavedFiles(std::span<const int64_t> before);
     std::vector<int64_t> GetFileTimes() const; // at the last update, by entry
     // Reads the graph as the last update left it, which UpdateCacheWithUI does by itself. Who is named by whom is only

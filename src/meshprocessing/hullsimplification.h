@@ -29,10 +29,11 @@ struct HullSimplificationParams_t {
 };
 
 // Merges neighbouring faces, those first whose union is the flattest. The planes of the merged faces bound the new
-// hull, so it may reach a little beyond the old one. Where so few planes would meet far away from it, the next way is
-// taken; so does the last one.
+// hull, so it may reach a little beyond the old one. Where so few planes would meet far away from it, the answer
+// is that of CreateVertexReducedHull.
 std::optional<CQuickHull> CreateFaceMergedHull(const HullSimplificationParams_t& params, const CQuickHull& hull);
 // Removes vertices, those first that stand out least. The new hull lies within the old one.
 std::optional<CQuickHull> CreateVertexReducedHull(const HullSimplificationParams_t& params, const CQuickHull& hull);
-// Removes vertices and then merges planes, those first that tilt least.
+// Removes vertices and then merges planes, those first that tilt least. Where these would meet far away, it merges
+// none.
 std::optional<CQuickHull> CreateAgglomeratedHull(const HullSimplificationParams_t& params, const CQuickHull& hull);

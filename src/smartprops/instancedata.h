@@ -109,7 +109,7 @@ class CSmartPropParameterValues {
     bool IsOfOther(std::span<const SmartPropParameterDesc_t> parameters, const CResourceName& smartProp) const;
 
     CResourceName m_SmartProp; // whose values these are; empty: unknown
-    // Of parameters that are gone. One of the same name and type that comes back, on whichever day, gets its value.
+    // Of parameters that are gone. They are saved, and return to a parameter of the same name and type.
     CUtlVector<SmartPropParameterValue_t> m_WaitingValues;
 
 private:

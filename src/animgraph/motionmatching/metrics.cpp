@@ -52,7 +52,7 @@ static PositionAndYaw_t GetPlace(const MotionMetricInput& input) {
     return TransformToPositionYaw(input.data.m_transform);
 }
 
-// That far ahead for the model.
+// The distance is that of the model, as animations have it. The path is in the world.
 static PositionAndYaw_t GetPathPoint(const MotionMetricInput& input, const MovementPath_t& path, float distance) {
     const PositionAndYaw_t place = GetPlace(input);
     return path.Sample(place.Position(), place.yaw, distance * input.context.GetScale());

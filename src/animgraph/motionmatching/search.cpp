@@ -163,7 +163,7 @@ static bool Stands(const CAnimUpdateContext& context, const MotionClip& clip, fl
     return rest.m_deltaTransform.Position().Length() <= kStanding * (1 - from) * clip.GetDuration();
 }
 
-// A loop that does goes on standing.
+// Whether the character stands still at the end of the motion. A loop that ends like this is an idle.
 static bool EndsStanding(const CAnimUpdateContext& context, const MotionClip& clip) {
     constexpr float kEnd = 1 / 30.0f; // seconds
     return Stands(context, clip, clip.GetDuration() > kEnd ? 1 - kEnd / clip.GetDuration() : 0);

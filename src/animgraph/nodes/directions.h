@@ -1,5 +1,5 @@
 #pragma once
-// Directions and velocities, between the world and the space of the character.
+// Directions, velocities and places, between the world and the space of the character.
 
 #include "animgraph/updatecontext.h"
 
@@ -12,7 +12,7 @@ inline Vector DirectionToModel(const CAnimUpdateContext& context, const Vector& 
     QuaternionNormalize(back);
     return QuaternionRotate(back, direction);
 }
-// Seen from the character, as large as its model.
+// Where a place in the world is for the model, which may be smaller or larger than the character.
 inline Vector PointToModel(const CAnimUpdateContext& context, const Vector& point) {
     return DirectionToModel(context, point - context.GetSettings().m_startingLocalToWorld.position) *
            context.GetInverseScale();

@@ -221,7 +221,7 @@ void CAnimationGraphInstance::RestoreDebugSnapshot(IRestore& restore) {
         if (m_bTagDispatchDirty)
             m_pTagManager->BuildTagEvents(); // nobody has heard of them yet
         else
-            m_pContext->m_bSequenceFinished = false; // older games say it for longer
+            m_pContext->m_bSequenceFinished = false; // older games keep it after that
     }
     restore.EndBlock();
 }

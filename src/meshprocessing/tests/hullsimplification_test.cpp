@@ -91,7 +91,7 @@ TEST_P(WaysToSimplify, ThinLeavesDontGrow) {
 }
 
 // A lamp that leans over, and a coin: few planes around them meet far away.
-TEST_P(WaysToSimplify, FewVerticesAreAsFarApartAsMany) {
+TEST_P(WaysToSimplify, FewVerticesStayCloseToTheShape) {
     std::vector<Vector> lamp, coin;
     for (int corner = 0; corner < 16; ++corner) {
         const float x = std::cos(float(corner) * 0.3927f), y = std::sin(float(corner) * 0.3927f);

@@ -112,7 +112,7 @@ TEST(ModelConfig, PicksKeepTheirChoicesThoughOneLeadsToAnother) {
         const char* look; // null: any, but always the same
     } cases[] = {
         {"drawn", "{}", nullptr},
-        {"drawn", R"({ "#0" = 1 })", "head 7 size 1 "}, // from when they had one choice together
+        {"drawn", R"({ "#0" = 1 })", "head 7 size 1 "}, // an older state, with one choice for both picks
         {"drawn", R"({ "#0" = 2 })", "head 8 size 2 "},
         {"chosen", R"({ "#0" = "small" })", nullptr},
         {"chosen", R"({ "#0" = "old" })", "head 8 size 2 "},

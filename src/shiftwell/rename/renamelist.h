@@ -27,7 +27,7 @@ struct AssetFileToRename_t {
     CUtlString generatedNamePiece; // tells files of a kind apart when all get the same base name
     CUtlString sourcePath;
     CUtlString destinationName, destinationPath;
-    // A move that was stopped has put the file there. The old one replaces it now, and says the same.
+    // A move that was stopped has put the file there. The file of another line replaces it, and will say the same.
     bool isLeftover = false;
     bool isNameTyped = false; // the user typed the destination's name, and no rule changes it
 
