@@ -176,7 +176,7 @@ private:
     std::map<CUtlString, std::shared_ptr<TileGridLayer_t>> m_LeftLayers;
     int m_nActiveLayer = -1;
     std::shared_ptr<const TileGridLayer_t> m_pShown; // the layer that is on display, as it was then; null: none
-    int m_nShownLayer = -1;                          // that everybody has heard of
+    int m_nShownLayer = -1; // that everybody has heard of; -2: none, so that the next one is told
     // An edit is under way, and what is shown of changed cells and objects becomes their choice. Else, others may only
     // stand in for tiles that the tile set lacks now.
     bool m_bIsEdited = false;
