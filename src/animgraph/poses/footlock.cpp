@@ -110,7 +110,7 @@ void CFootLockPoseOperation::Work::DropHips() {
             -std::abs(lowest), std::max(settings.m_flMaxFootHeight, ankle.z - hips), ankles[i].position.z - hips};
     };
 
-    float down = FLT_MAX, up = -FLT_MAX, deepest = -FLT_MAX; // the last one is what the highest foot allows
+    float down = FLT_MAX, up = -FLT_MAX, tooHigh[kMaxFeet] = {};
     for (int i = 0; i < footCount; ++i) {
         const float weight = GetWeight(i);
         if (weight == 0) continue;
@@ -119,16 +119,19 @@ void CFootLockPoseOperation::Work::DropHips() {
         // foot that is far behind: its lock breaks.
         const FootFixedData_t& foot = settings.m_footInfo[i];
         const float ground = GetBonePosition(foot.m_nAnkleBoneIndex).z - ankles[i].position.z;
-        const float aLittle = 0.25f * foot.m_flMaxIKLength, farthest = std::max(ground, 0.0f) + aLittle;
+        const float farthest = std::max(ground, 0.0f) + 0.25f * foot.m_flMaxIKLength;
         const float toLowest = std::max(range.ankle - range.lowest, -farthest);
         down = std::min(down, toLowest < 0 ? toLowest * weight : toLowest);
-        const float tooHigh = range.ankle - range.highest;
-        up = std::max(up, tooHigh * weight);
-        const float inAir = 1 - std::abs(2 * feet[i].m_footBase.m_flPhase - 1); // there, it gives way a little
-        deepest = std::max(deepest, std::min(tooHigh, 0.0f) / weight - inAir * aLittle);
+        tooHigh[i] = range.ankle - range.highest;
+        up = std::max(up, tooHigh[i] * weight);
     }
     if (down == FLT_MAX) down = 0;
-    const float offset = down < 0 ? std::max(down, deepest) : up > 0 ? std::min(down, up) : 0;
+    float offset = up > 0 ? std::min(down, up) : 0;
+    if (down < 0) { // the highest foot holds them back, but not so far that the lowest one hangs in the air
+        float back = 0;
+        for (int i = 0; i < footCount; ++i) back = std::max(back, (std::min(tooHigh[i], 0.0f) - down) * GetWeight(i));
+        offset = down + 0.75f * back;
+    }
     data.m_flHipOffset = data.m_bFirstUpdate ? offset
                                              : settings.m_hipDampingSettings.GetDampedValue(
                                                    data.m_flHipOffset, offset, context.GetTimeSincePose(), timeScale);

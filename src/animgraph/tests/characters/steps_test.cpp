@@ -39,17 +39,28 @@ TEST_F(Steps, FeetDontLeapAndStayAboveTheGroundWhileSpeedsChange) {
             speed,
             clip);
 
-    for (const float slope : {0.0f, 0.364f}) {
+    struct Case {
+        const char* name;
+        std::function<float(const Vector&)> height;
+        Vector normal;
+        float farthest, deepest; // in one picture, and under the ground
+    } cases[] = {
+        {"flat", [](const Vector&) { return 0.0f; }, {0, 0, 1}, 9, 3},
+        {"uphill", [](const Vector& place) { return place.x * 0.364f; }, {-0.342f, 0, 0.94f}, 9, 3},
+        {"downstairs", [](const Vector& place) { return std::floor(place.x / 12) * -7; }, {0, 0, 1}, 10, 12},
+    };
+    for (const Case& c : cases) {
+        SCOPED_TRACE(c.name);
         Ground ground;
-        ground.height = [=](const Vector& place) { return place.x * slope; };
-        ground.normal = VectorNormalized(Vector(-slope, 0, 1));
+        ground.height = c.height;
+        ground.normal = c.normal;
         Character character(
             man->m_Model,
             {{"CAnimGraphDoc_Blend2DNode", "m_paramX = { m_id = 1 } m_paramY = { m_id = 1 } m_items = [" + items + "]"},
              {"CAnimGraphDoc_FootLockNode", kFeetOnGround}},
             &ground);
         Vector before[2];
-        float farthest = 0, deepest = 0;
+        float farthest = 0, deepest = 0, fall = 0; // the last one up or down, where they stand
         for (int picture = 0; picture < 1800; ++picture) {
             character.Set("Value", 82 - 38 * std::cos(float(picture) / 40));
             character.place.position.z = ground.height(character.place.position);
@@ -58,11 +69,13 @@ TEST_F(Steps, FeetDontLeapAndStayAboveTheGroundWhileSpeedsChange) {
                 const Vector ball = character.GetFoot(i).ball, way = ball - std::exchange(before[i], ball);
                 if (picture < 60) continue;
                 farthest = std::max(farthest, way.Length());
+                if (std::hypot(way.x, way.y) < 0.5f) fall = std::max(fall, std::abs(way.z));
                 deepest = std::max(deepest, ground.height(ball) - ball.z);
             }
         }
-        EXPECT_LT(farthest, 9) << slope;
-        EXPECT_LT(deepest, 3) << slope;
+        EXPECT_LT(farthest, c.farthest);
+        EXPECT_LT(deepest, c.deepest);
+        EXPECT_LT(fall, 5.5f);
     }
 }
 
