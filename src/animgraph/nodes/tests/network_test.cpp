@@ -411,7 +411,7 @@ TEST(Clients, BlendBySpeedAsSmoothlyAsTheirHostReceivesIt) {
         AnimGraphInstanceCreateParams_t clientParams = test.params;
         clientParams.m_bIsClient = true;
         clientParams.m_flStartTime = test.time;
-        const auto client = test.binding.CreateInstance(clientParams);
+        const CSmartPtr<CAnimationGraphInstance> client = test.binding.CreateInstance(clientParams);
         test.SetParameter(node.m_paramIndex, 40);
         for (int i = 0; i < 9; ++i) {
             const float before = test.GetHeight();
