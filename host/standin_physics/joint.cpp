@@ -54,6 +54,13 @@ PhysicsJointSettings PhysicsJointSettings::Of(const KPhysXJoint_t& joint, float 
 // Bullet lets the first axis turn furthest, and hinges turn about Z.
 static const btMatrix3x3 kZFirst(0, 1, 0, 0, 0, 1, 1, 0, 0);
 
+// Bullet counts the joints that keep two bodies from touching each other.
+static void KeepApart(btTypedConstraint& joint, bool isKept) {
+    btRigidBody &first = joint.getRigidBodyA(), &second = joint.getRigidBodyB();
+    first.setIgnoreCollisionCheck(&second, isKept);
+    second.setIgnoreCollisionCheck(&first, isKept);
+}
+
 void PhysicsJoint::Make() {
     if (!m_Settings.bodies[0]) return;
     Release();
@@ -90,10 +97,7 @@ void PhysicsJoint::Make() {
     }
     // Bullet tells bodies of their joint only when the joint keeps them from touching each other.
     m_World.addConstraint(m_pConstraint.get(), true);
-    if (!m_Settings.bodiesCollide) return;
-    const auto [first, second] = GetBullet();
-    first->setIgnoreCollisionCheck(second, false);
-    second->setIgnoreCollisionCheck(first, false);
+    if (m_Settings.bodiesCollide) KeepApart(*m_pConstraint, false);
 }
 
 void PhysicsJoint::ComeTogether(float seconds) {
@@ -110,7 +114,9 @@ void PhysicsJoint::ComeTogether(float seconds) {
 }
 
 void PhysicsJoint::Release() {
-    if (m_pConstraint) m_World.removeConstraint(m_pConstraint.get());
+    if (!m_pConstraint) return;
+    if (m_Settings.bodiesCollide) KeepApart(*m_pConstraint, true); // which Bullet takes back
+    m_World.removeConstraint(m_pConstraint.get());
     m_pConstraint = nullptr;
 }
 

@@ -35,11 +35,11 @@ public:
     }
     // After each step. What is caught behind something, away from what it is joined to, comes through.
     void ComeTogether(float seconds);
-    void Make();    // anew, from what the bodies are now
-    void Release(); // its bodies, until it is made anew
+    void Make(); // anew, from what the bodies are now
     void End();
 
 private:
+    void Release(); // its bodies, until it is made anew
     btDynamicsWorld& m_World;
     PhysicsJointSettings m_Settings; // without bodies once it has ended
     std::unique_ptr<btGeneric6DofSpring2Constraint> m_pConstraint;

@@ -64,9 +64,6 @@ public:
         for (const auto& body : m_Bodies) hasChanged |= body->Update();
         if (!hasChanged) return false;
         MakeLinksHeavier();
-        // With any joint of two bodies that goes, Bullet lets them touch, also when another one forbids it. So all go
-        // first.
-        for (const auto& joint : m_Joints) joint->Release();
         for (const auto& joint : m_Joints) joint->Make();
         return true;
     }
