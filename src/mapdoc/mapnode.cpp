@@ -183,6 +183,7 @@ void CMapNode::OnAttributeChanged(CDmAttribute* attribute) {
 }
 
 bool CMapNode::RefreshAfterUndo() {
+    if (m_nModifiedInStep && !m_bSetsOwnProperty) MarkChangedByOthers(); // else its map may only have other values
     return CallAfterUndo(*this, [](CDmElement& node) { static_cast<CMapNode&>(node).RefreshAfterLoadOrUndo(); });
 }
 

@@ -558,8 +558,10 @@ protected:
     // A property has this value now: helpers and views of the node's properties hear of it.
     void TellProperty(const char* name, const char* value, bool othersDependOnIt);
     void TellEdit(const MapNodeEdit_t& edit); // if it is one
-    // True while a step is undone: then RefreshAfterLoadOrUndo follows at its end.
+    // True while a step is undone: then RefreshAfterLoadOrUndo follows at its end. The node's map counts as edited, if
+    // the step is another one's.
     bool RefreshAfterUndo();
+    void MarkChangedByOthers() const; // the map, if the step that is undone is another one's
 
 private:
     friend class CMapDoc;
@@ -581,7 +583,8 @@ private:
     template <class Member, class Value> void SetTransformMember(Member CMapNode::*member, const Value& value);
 
     CMapNode* m_pParent = nullptr;
-    CMapWorld* m_pWorld = nullptr; // the nearest above it
+    CMapWorld* m_pWorld = nullptr;     // the nearest above it
+    DmElementHandle_t m_hParentInUndo; // where it was when undo or the user took it away
     std::vector<std::unique_ptr<CBaseHelper>> m_Helpers;
     std::vector<DmElementHandle_t> m_DependentNodes;
     std::vector<DmElementHandle_t> m_AllChildren;           // while the file is written without some; else empty

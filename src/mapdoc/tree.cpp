@@ -3,7 +3,7 @@
 #include "mapdoc/afterundo.h"
 #include "mapdoc/dirtyplaces.h"
 #include "mapdoc/draggednodes.h"
-#include "mapdoc/instances/instance.h"
+#include "mapdoc/instances/opencontent.h"
 #include "mapdoc/instances/putnodes.h"
 #include "mapdoc/instances/storedplaces.h"
 #include "mapdoc/ownelements.h"
@@ -230,6 +230,7 @@ std::vector<DmElementHandle_t> FindOwnChildren(const CMapNode& node) {
 
 void CMapNode::OnAttributeArrayElementAdded(CDmAttribute* attribute, int first, int last) {
     if (m_bLoading || attribute != m_Children.GetAttribute()) return;
+    MarkChangedByOthers();
     // Steps of two maps may both have put a node here, and others may have moved it on since.
     CallAfterUndo(*this, [](CDmElement& element) {
         auto& node = static_cast<CMapNode&>(element);
@@ -245,6 +246,7 @@ void CMapNode::OnAttributeArrayElementAdded(CDmAttribute* attribute, int first, 
 
 void CMapNode::OnAttributeArrayElementRemoved(CDmAttribute* attribute, int first, int last) {
     if (m_bLoading || attribute != m_Children.GetAttribute()) return;
+    MarkChangedByOthers();
     for (int i = first; i <= last; ++i)
         if (CMapNode* child = m_Children.GetElement(i))
             Detach(child);
@@ -333,10 +335,21 @@ void CMapNode::LinkRead(CMapNode* child) {
         child->SetParent(this);
 }
 
+// A step of another map has changed what was dragged here since. Nothing else says that this is an edit.
+void CMapNode::MarkChangedByOthers() const {
+    const CMapRootElement* root = g_pDataModel->IsUndoing() && !CNoMapEdits::Exist() ? GetRootElement() : nullptr;
+    if (root && &root->m_History != g_pDataModel->GetActiveHistory()) CallAfterUndo(*root, &TellUndoneEdit);
+}
+
 // A node that is destroyed is still named by its parent's children. Either may be gone for good before the other.
 void CMapNode::OnRemovedToUndo() {
     if (m_pParent && !GetMapDoc()) m_pParent->InvalidateBounds(true);
-    if (GetMapDoc() && m_pParent) m_pParent->Detach(this);
+    m_hParentInUndo = m_pParent ? m_pParent->GetHandle() : DmElementHandle_t();
+    if (GetMapDoc() && m_pParent) {
+        // Unless others have put something into it since. That goes along, and has to stay in that map's file.
+        if (GetChildNodes().empty()) m_pParent->MarkChangedByOthers();
+        m_pParent->Detach(this);
+    }
     SetParent(nullptr);
 }
 
@@ -349,13 +362,13 @@ void CMapNode::OnRestoredFromUndo() {
         auto* parent = ElementCast<CMapNode>(attribute.GetOwner());
         if (!parent || &attribute != parent->m_Children.GetAttribute()) continue;
         // A step of another map may name it there since it was gone. First comes the one that brings it back.
-        const CMapRootElement* root = parent->GetRootElement();
+        const CMapRootElement* root = parent->GetHandle() == m_hParentInUndo ? nullptr : parent->GetRootElement();
         if (root && &root->m_History != g_pDataModel->GetActiveHistory() &&
             CallAfterUndo(*this, [](CDmElement& node) { static_cast<CMapNode&>(node).OnRestoredFromUndo(); }))
             continue;
-        if (parent->GetMapDoc()) return parent->Attach(this);
-        SetParent(parent);
-        return;
+        if (!parent->GetMapDoc()) return SetParent(parent);
+        parent->MarkChangedByOthers();
+        return parent->Attach(this);
     }
 }
 

@@ -57,11 +57,7 @@ public:
         if (!map) return;
         map.mapped().ownValues.reset();
         for (const auto& [moved, place] : map.mapped().present) moved->MoveTo(place.origin, place.angles);
-        if (const CDmElement* root = g_pDataModel->GetElement(m_hRoot))
-            CallAfterUndo(*root, [](CDmElement& edited) {
-                ReturnLostContent(); // the step may have made the instance, too
-                TellEdit(static_cast<CMapRootElement&>(edited));
-            });
+        if (const CDmElement* root = g_pDataModel->GetElement(m_hRoot)) CallAfterUndo(*root, &TellUndoneEdit);
     }
     const char* GetDesc() const override { return "CUndoOpenContent"; }
 
@@ -104,13 +100,6 @@ private:
             place == m_Places.end() ? moved->Return() : moved->MoveTo(place->origin, place->angles);
         }
     }
-    // What was put into a closed prefab concerns all who show its map, as when it is closed after an edit.
-    static void TellEdit(CMapRootElement& root) {
-        root.MarkDocumentModified();
-        const auto* instance =
-            root.GetHolder() ? ElementCast<CMapInstance>(root.GetHolder()->GetHolderNode()) : nullptr;
-        if (instance && !instance->IsOpen()) g_pMapFileManager->PushReferenceChanges(*root.GetHolder());
-    }
 
     const DmElementHandle_t m_hRoot;
     std::vector<Place_t> m_Places;
@@ -145,6 +134,14 @@ void ReturnLostContent() {
         std::erase_if(GetPlaced(), [&](const Placed_t& other) { return other.moved == placed.moved; });
         placed.moved->Return();
     }
+}
+
+void TellUndoneEdit(CDmElement& edited) {
+    ReturnLostContent(); // the step may have made the instance, too
+    auto& root = static_cast<CMapRootElement&>(edited);
+    root.MarkDocumentModified();
+    const auto* instance = root.GetHolder() ? ElementCast<CMapInstance>(root.GetHolder()->GetHolderNode()) : nullptr;
+    if (instance && !instance->IsOpen()) g_pMapFileManager->PushReferenceChanges(*root.GetHolder());
 }
 
 // --- Of one instance ------------------------------------------------------------------------------------

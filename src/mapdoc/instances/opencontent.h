@@ -15,3 +15,6 @@ void ReturnLostContent();
 // Belongs to each step that changes something in the map, and again where open content is moved, opened or
 // closed between its changes.
 std::unique_ptr<IUndoElement> RecordOpenContent(const CMapRootElement& root);
+// For CallAfterUndo, when the step has changed a map. What was put into a closed prefab concerns all who show its map,
+// as when it is closed after an edit.
+void TellUndoneEdit(CDmElement& root);

@@ -21,6 +21,11 @@ std::vector<PutNodePtr>& GetMoved() {
     return moved;
 }
 
+void TellEdit(CMapRootElement& map) {
+    map.MarkDocumentModified();
+    g_pMapFileManager->PushReferenceChanges(*map.GetHolder());
+}
+
 // A copy in place of a node that is lost, but that steps of undo still name as a child.
 struct StandIn_t {
     DmElementHandle_t lost, parent; // whose child that is
@@ -44,6 +49,8 @@ void PutStandInsInPlace(CDmElement& element) {
             parent.AddChild(copy);
         else if (copy->GetParent())
             copy->GetParent()->RemoveChild(copy);
+        CMapRootElement* map = parent.GetMapDoc() ? parent.GetRootElement() : nullptr;
+        if (map && &map->m_History != g_pDataModel->GetActiveHistory()) TellEdit(*map); // it was dragged there since
     }
 }
 
@@ -54,6 +61,11 @@ void ForgetStandIn(DmElementHandle_t lost, CMapNode& parent) {
     auto* copy = g_pDataModel->GetElement<CMapNode>(found->copy);
     if (copy && !copy->GetParent()) parent.AddChild(copy);
     GetStandIns().erase(found);
+}
+
+std::string GetPath(const CMapWorld& world) {
+    const char* path = world.GetHolder() ? g_pMapFileManager->GetFilePath(*world.GetHolder()) : nullptr;
+    return path ? path : "";
 }
 
 void MoveOut(CMapNode& node, CMapNode& parent, const CMapPrefab& prefab) {
@@ -76,7 +88,8 @@ void Follow(PutNode_t& put) {
     g_pMapFileManager->UpdateReferences(*prefab->GetTargetRoot()->GetHolder());
     CMapRootElement& map = *prefab->GetTargetRoot();
     CMapNode* inside = map.m_World->FindNodeByReferenceID(put.id);
-    if (put.isInside ? inside || !node : !inside) return;
+    const bool isLeftInGroup = inside && inside == node && inside->GetParent() == parent; // which is there by now
+    if (put.isInside ? (inside && !isLeftInGroup) || !node : !inside) return;
     if (isNowhere && put.isInside) { // it stays there for undo
         const CUtlVector<CMapNode*> copies = prefab->GetMapDoc()->CloneObjects({&node, 1}, map.m_World);
         if (!copies.empty()) put.id = copies[0]->m_nReferenceID;
@@ -92,8 +105,7 @@ void Follow(PutNode_t& put) {
             GetStandIns().push_back({put.first, isNamed ? put.parent : DmElementHandle_t(), CDmStrongRef(put.node)});
         if (!isNamed) parent->RemoveChild(inside); // the same step has made it
     }
-    map.MarkDocumentModified();
-    g_pMapFileManager->PushReferenceChanges(*map.GetHolder());
+    TellEdit(map);
 }
 
 // The step has taken the node out of a tree that nobody shows any more, since that of its prefab is another one now.
@@ -105,11 +117,12 @@ void RemoveWhatIsLeft(const PutNode_t& put) {
     if (put.isInside || !map || !node || !node->GetMapDoc() || !parent ||
         node->GetOwningWorld() != parent->GetOwningWorld())
         return;
+    if (GetPath(*parent->GetOwningWorld()) == GetPath(*map->m_World)) // its old parent has come there, too
+        return TellEdit(*parent->GetRootElement());
     CMapNode* left = map->m_World->FindNodeByReferenceID(put.id);
     if (!left) return;
     left->GetParent()->RemoveChild(left);
-    map->MarkDocumentModified();
-    g_pMapFileManager->PushReferenceChanges(*map->GetHolder());
+    TellEdit(*map);
 }
 
 void FollowAll(CDmElement&) {
@@ -133,11 +146,6 @@ using DraggedNodePtr = std::shared_ptr<DraggedNode_t>;
 std::vector<DraggedNodePtr>& GetDragged() {
     static auto& dragged = *new std::vector<DraggedNodePtr>;
     return dragged;
-}
-
-std::string GetPath(const CMapWorld& world) {
-    const char* path = world.GetHolder() ? g_pMapFileManager->GetFilePath(*world.GetHolder()) : nullptr;
-    return path ? path : "";
 }
 
 CMapWorld* FindWorldAround(const CMapWorld& home, const std::string& path) {
@@ -191,8 +199,7 @@ void FollowDragged(const DraggedNode_t& dragged) {
     } else {
         return;
     }
-    around->GetRootElement()->MarkDocumentModified();
-    g_pMapFileManager->PushReferenceChanges(*around->GetHolder());
+    TellEdit(*around->GetRootElement());
 }
 
 void FollowAllDragged(CDmElement&) {

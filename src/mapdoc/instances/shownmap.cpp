@@ -17,8 +17,20 @@ std::string CShownMap::FindWanted() const {
 
 bool CShownMap::IsWanted() const { return m_LoadedPath == FindWanted(); }
 
+namespace {
+// A step of the map around it may show it again, or a copy of it, when it is undone. Nothing of that is the step's
+// edit.
+struct CShowsInUndo {
+    CShowsInUndo() {
+        if (g_pDataModel->IsUndoing()) m_NoEdits.emplace();
+    }
+    std::optional<CNoMapEdits> m_NoEdits;
+};
+} // namespace
+
 void CShownMap::Load() {
     if (m_pRoot) return;
+    const CShowsInUndo showsInUndo;
     m_LoadedPath = FindWanted();
     if (m_LoadedPath.empty()) return;
     const std::string path = m_LoadedPath;
@@ -53,6 +65,7 @@ void CShownMap::TakeNewestForEdit() { g_pMapFileManager->UpdateBeforeEdit(*this)
 void CShownMap::SetRootElement(CMapRootElement* root, MapDataReason) {
     if (m_pRoot) m_pRoot->m_World->SetHolder(nullptr); // prefabs in it may come back as well
     const CDisableUndo disableUndo;                    // what is shown is no change of the map
+    const CShowsInUndo showsInUndo;
     m_pRoot = root;
     m_Owner.OnMapChanging(root);
     if (root) root->m_World->SetHolder(this);

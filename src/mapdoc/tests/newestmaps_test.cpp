@@ -484,6 +484,126 @@ TEST_F(NewestMapsTest, WhatWasGroupedInAPrefabIsCreatedAgainWhereItWas) {
     }
 }
 
+TEST_F(NewestMapsTest, WhatWasDraggedIntoAnOpenPrefabIsCreatedAgainThere) {
+    CMapDoc town(0, &m_Host);
+    ASSERT_TRUE(town.NewMap("maps/town.kmap"));
+    town.Activate();
+    CMapPrefab &prefab = Place(town, "maps/room.kmap"), &other = Place(town, "maps/room.kmap");
+    CMapNode* chair = nullptr;
+    Do([&] { chair = town.CreateNode<CMapNode>("chair"); });
+    Do([&] { chair->SetOrigin({7, 0, 0}); });
+    town.GetEditScopes().SetScopes({&prefab});
+    Do([&] { ASSERT_TRUE(town.GetActiveWorld()->AddChild(chair)); });
+    town.GetEditScopes().SetScopes({});
+    for (const bool isThere : {false, true}) {
+        ASSERT_TRUE(town.SaveMapFile());
+        for (int i = 0; i < 2; ++i) isThere ? g_pDataModel->Redo() : g_pDataModel->Undo();
+        EXPECT_FALSE(town.GetWorld()->FindNodeByName("chair"));
+        for (const CMapPrefab* one : {&prefab, &other}) { // an edit of their map
+            const CMapNode* shown = one->GetTargetWorld()->FindNodeByName("chair");
+            ASSERT_EQ(shown != nullptr, isThere);
+            if (shown) {
+                EXPECT_EQ(shown->GetOrigin().x, 7);
+            }
+        }
+    }
+}
+
+TEST_F(NewestMapsTest, WhatIsUngroupedByUndoLeavesThePrefabIntoWhichItsGroupWasDragged) {
+    CMapDoc town(0, &m_Host);
+    ASSERT_TRUE(town.NewMap("maps/town.kmap"));
+    town.Activate();
+    CMapPrefab &prefab = Place(town, "maps/room.kmap"), &other = Place(town, "maps/room.kmap");
+    CMapNode *chair = nullptr, *group = nullptr;
+    Do([&] { chair = town.CreateNode<CMapNode>("chair"); });
+    Do([&] { group = town.CreateNode<CMapNode>("group"); });
+    Do([&] { ASSERT_TRUE(group->AddChild(chair)); });
+    town.GetEditScopes().SetScopes({&prefab});
+    Do([&] { ASSERT_TRUE(town.GetActiveWorld()->AddChild(group)); });
+    town.GetEditScopes().SetScopes({});
+    for (const bool isInside : {false, true}) {
+        ASSERT_TRUE(town.SaveMapFile());
+        isInside ? g_pDataModel->Redo() : g_pDataModel->Undo();
+        EXPECT_EQ(town.GetWorld()->FindNodeByName("chair") != nullptr, !isInside);
+        for (const CMapPrefab* one : {&prefab, &other})
+            EXPECT_EQ(one->GetTargetWorld()->FindNodeByName("chair") != nullptr, isInside);
+        EXPECT_EQ(g_pMapFileManager->GetUnsavedMaps().size(), 2u); // this one and the room
+    }
+}
+
+TEST_F(NewestMapsTest, WhatUndoShowsAgainIsNotEdited) {
+    CMapDoc town(0, &m_Host);
+    ASSERT_TRUE(town.NewMap("maps/town.kmap"));
+    town.Activate();
+    CMapPrefab& hall = Place(town, "maps/hall.kmap");
+    town.GetEditScopes().SetScopes({&hall});
+    Do([&] { FindRoom(hall)[1]->GetScopeNode().SetOrigin({30, 0, 0}); });
+    town.GetEditScopes().SetScopes({});
+    CMapPrefab& second = Place(town, "maps/hall.kmap");
+    Do([&] { town.DeleteNode(&second); });
+    for (const bool isUndo : {true, true, false}) { // it is there, was never made, and is there with a copy of the map
+        ASSERT_TRUE(town.SaveMapFile());
+        isUndo ? g_pDataModel->Undo() : g_pDataModel->Redo();
+        for (const auto& [path, root] : g_pMapFileManager->GetUnsavedMaps())
+            EXPECT_TRUE(path.ends_with("/town.kmap")) << path;
+    }
+    Do([&] { town.DeleteNode(&hall); });
+    ASSERT_TRUE(town.SaveMapFile());
+    g_pDataModel->Undo();
+    EXPECT_EQ(g_pMapFileManager->GetUnsavedMaps().size(), 1u);
+}
+
+TEST_F(NewestMapsTest, WhatWasPutIntoAPrefabBeforeItsGroupGoesBackIntoIt) {
+    CMapDoc town(0, &m_Host);
+    ASSERT_TRUE(town.NewMap("maps/town.kmap"));
+    town.Activate();
+    CMapPrefab &first = Place(town, "maps/room.kmap"), &second = Place(town, "maps/room.kmap");
+    CMapNode *chair = nullptr, *group = nullptr;
+    Do([&] {
+        group = town.CreateNode<CMapNode>("group");
+        chair = town.CreateNode<CMapNode>("chair", group);
+    });
+    Do([&] { ASSERT_TRUE(first.AddChild(chair)); });
+    town.GetEditScopes().SetScopes({&second});
+    Do([&] { ASSERT_TRUE(town.GetActiveWorld()->AddChild(group)); });
+    town.GetEditScopes().SetScopes({});
+    for (const char* parent : {"group", ""}) {
+        *parent ? g_pDataModel->Undo() : g_pDataModel->Redo();
+        for (const CMapPrefab* prefab : {&first, &second}) {
+            const CMapNode* shown = prefab->GetTargetWorld()->FindNodeByName("chair");
+            ASSERT_TRUE(shown) << parent;
+            EXPECT_STREQ(shown->GetParent()->GetName(), parent);
+        }
+    }
+}
+
+TEST_F(NewestMapsTest, WhatWasPutIntoAPrefabBeforeItsGroupIsThereAgainAlsoInANewerMap) {
+    CMapDoc town(0, &m_Host), room(0, &m_Host);
+    ASSERT_TRUE(town.NewMap("maps/town.kmap") && room.LoadMapFile("maps/room.kmap"));
+    town.Activate();
+    Place(town, "maps/room.kmap");
+    CMapPrefab& prefab = Place(town, "maps/room.kmap");
+    CMapNode *chair = nullptr, *group = nullptr;
+    Do([&] { chair = town.CreateNode<CMapNode>("chair"); });
+    Do([&] { (group = town.CreateNode<CMapNode>("group"))->AddChild(chair); });
+    Do([&] { ASSERT_TRUE(prefab.AddChild(chair)); });
+    room.Activate();
+    MoveOwnLamp(room, 5);
+    town.Activate();
+    town.GetEditScopes().SetScopes({&prefab});
+    Do([&] { ASSERT_TRUE(town.GetActiveWorld()->AddChild(group)); });
+    town.GetEditScopes().SetScopes({});
+    for (const bool isUndo : {true, true, true, false, false, false})
+        isUndo ? g_pDataModel->Undo() : g_pDataModel->Redo();
+    ASSERT_TRUE(town.SaveMapFile());
+    town.ReleaseMapFile();
+    room.ReleaseMapFile();
+    ASSERT_TRUE(room.LoadMapFile("maps/room.kmap"));
+    const CMapNode* saved = room.GetWorld()->FindNodeByName("chair");
+    ASSERT_TRUE(saved);
+    EXPECT_EQ(saved->GetParent(), room.GetWorld());
+}
+
 TEST_F(NewestMapsTest, WhatWasPutIntoTwoPrefabsInTurnIsNotLostByUndo) {
     CMapDoc town(0, &m_Host), room(0, &m_Host), other(0, &m_Host);
     ASSERT_TRUE(town.NewMap("maps/town.kmap") && room.LoadMapFile("maps/room.kmap") &&
