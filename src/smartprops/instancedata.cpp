@@ -210,6 +210,7 @@ void CSmartPropParameterValues::Sync(std::span<const SmartPropParameterDesc_t> p
     CUtlVector<SmartPropParameterValue_t> old = std::move(m_Values);
     const size_t presentCount = old.size();
     old.insert(old.end(), m_WaitingValues.begin(), m_WaitingValues.end());
+    if (isOther) old.insert(old.end(), m_ValuesOfOthers.begin(), m_ValuesOfOthers.end());
 
     std::vector<const SmartPropParameterDesc_t*> owners(old.size());
     const auto hasValue = [&](const SmartPropParameterDesc_t& parameter) {
@@ -228,14 +229,16 @@ void CSmartPropParameterValues::Sync(std::span<const SmartPropParameterDesc_t> p
 
     m_Values = {};
     m_WaitingValues = {};
+    CUtlVector<SmartPropParameterValue_t>& left = isOther ? m_ValuesOfOthers : m_WaitingValues;
+    left = {};
     for (size_t i = 0; i < owners.size(); ++i) {
         auto& [id, name, value] = old[int(i)];
         if (owners[i])
             m_Values.push_back({owners[i]->parameterID, owners[i]->name, std::move(value)});
-        else if (!isOther && !name.IsEmpty() && std::ranges::none_of(parameters, [&](const auto& parameter) {
+        else if (!name.IsEmpty() && std::ranges::none_of(parameters, [&](const auto& parameter) {
                      return HasName(parameter, name) && FitsAgain(value, parameter);
                  }))
-            m_WaitingValues.push_back({-1, name, std::move(value)});
+            left.push_back({-1, name, std::move(value)});
     }
     for (const SmartPropParameterDesc_t& parameter : parameters)
         if (!hasValue(parameter)) m_Values.push_back({parameter.parameterID, parameter.name, parameter.defaultValue});

@@ -102,7 +102,7 @@ class CSmartPropParameterValues {
     bool Remove(int32_t parameterID);
     // Brings the values in line with the parameters that the definition has now, one for each. A value stays with its
     // parameter when that got another id, or another name and the value still fits; new parameters get their defaults.
-    // Values of another smart prop only stay where the names are the same. Without `smartProp`, and in a loaded map,
+    // Values of other smart props only stay where the names are the same. Without `smartProp`, and in a loaded map,
     // which doesn't say whose they are, ids count when some of the names are still the same.
     void Sync(std::span<const SmartPropParameterDesc_t> parameters, const CResourceName& smartProp = {});
     // Whether they are known to be of another smart prop, and not of this one before it was moved.
@@ -111,6 +111,8 @@ class CSmartPropParameterValues {
     CResourceName m_SmartProp; // whose values these are; empty: unknown
     // Of parameters that are gone. They are saved, and return to a parameter of the same name and type.
     CUtlVector<SmartPropParameterValue_t> m_WaitingValues;
+    // Those of other smart props, which the user may only have left to look at this one. No file has them.
+    CUtlVector<SmartPropParameterValue_t> m_ValuesOfOthers;
 
 private:
     bool CanKnowByID(std::span<const SmartPropParameterDesc_t> parameters, const CResourceName& smartProp) const;

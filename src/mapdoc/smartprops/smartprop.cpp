@@ -64,6 +64,7 @@ void CMapSmartProp::SyncSettings() {
     const bool isOther = m_Settings.m_ParameterValues.IsOfOther(parameters, m_SmartPropFilename);
     CUtlVector<CMapNodeReference> old = std::move(m_ShapeReferences), shapes;
     old.insert(old.end(), m_WaitingShapes.begin(), m_WaitingShapes.end());
+    if (isOther) old.insert(old.end(), m_ShapesOfOthers.begin(), m_ShapesOfOthers.end());
     for (const CUtlString& name : root.CollectPathInputs()) {
         const auto shape = std::ranges::find_if(old, IsNamed(name));
         shapes.push_back(shape == old.end() ? CMapNodeReference() : *shape);
@@ -71,7 +72,8 @@ void CMapSmartProp::SyncSettings() {
         std::erase_if(old, IsNamed(name));
     }
     m_ShapeReferences = std::move(shapes);
-    m_WaitingShapes = isOther ? CUtlVector<CMapNodeReference>() : std::move(old);
+    m_WaitingShapes = {};
+    (isOther ? m_ShapesOfOthers : m_WaitingShapes) = std::move(old);
     OwnShapeReferences();
     m_Settings.m_ParameterValues.Sync(parameters, m_SmartPropFilename);
 }
@@ -235,6 +237,7 @@ void CMapSmartProp::CopyFrom(const CMapNode& source, uint32_t flags) {
         if (!(flags & MAPCOPY_STATE)) MarkModified();
         m_Settings = prop->m_Settings;
         m_WaitingShapes = prop->m_WaitingShapes;
+        m_ShapesOfOthers = prop->m_ShapesOfOthers;
         m_Commands.clear();
         m_MovedLocators.clear();
         m_bSettingsChanged = true;
@@ -251,7 +254,8 @@ void CMapSmartProp::RemapReferences(const CloneMap& clones, bool dropOthers) {
     CMapTransform::RemapReferences(clones, dropOthers);
     CUtlVector<CMapNodeReference> references = m_ShapeReferences;
     for (CMapNodeReference& reference : references) reference.Remap(clones, dropOthers);
-    for (CMapNodeReference& reference : m_WaitingShapes) reference.Remap(clones, dropOthers);
+    for (auto* list : {&m_WaitingShapes, &m_ShapesOfOthers})
+        for (CMapNodeReference& reference : *list) reference.Remap(clones, dropOthers);
     SetShapeReferences(references);
 }
 

@@ -267,7 +267,8 @@ private:
     void KeepMovedLocators();
 
     CSmartPropInstanceData m_Settings;
-    CUtlVector<CMapNodeReference> m_WaitingShapes; // that the definition lacks at the moment
+    CUtlVector<CMapNodeReference> m_WaitingShapes;  // that the definition lacks at the moment
+    CUtlVector<CMapNodeReference> m_ShapesOfOthers; // as CSmartPropParameterValues::m_ValuesOfOthers
     std::shared_ptr<const CSmartPropDefinition> m_pDefinition;
     std::vector<std::unique_ptr<CMapSmartPropParameter>> m_Parameters;
     std::vector<SmartPropView_t> m_Views;

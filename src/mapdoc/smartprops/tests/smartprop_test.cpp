@@ -376,6 +376,7 @@ std::string GetTexts(CMapNode& prop, std::initializer_list<const char*> names) {
 TEST_F(SmartPropTest, AnotherOneInItsPlaceOnlyGetsValuesOfItsOwnNames) {
     Write(Texts({"Width", "Top"}));
     m_Workspace.Write("content/village/sign.ksmart", Texts({"Text", "Size", "Width"}));
+    m_Workspace.Write("content/village/flag.ksmart", Texts({"Top"}));
     CMapSmartProp *chosen = Make(), *replaced = Make();
     for (CMapNode* prop : {chosen, replaced}) {
         EXPECT_TRUE(prop->SetPropertyValue("Width", "7"));
@@ -385,6 +386,12 @@ TEST_F(SmartPropTest, AnotherOneInItsPlaceOnlyGetsValuesOfItsOwnNames) {
     undo.reset();
     {
         const CUndoScope choose("Choose");
+        EXPECT_TRUE(chosen->SetPropertyValue("smartPropFilename", "sign.ksmart"));
+        EXPECT_EQ(GetTexts(*chosen, {"Text", "Size"}), "default default ");
+        EXPECT_TRUE(chosen->SetPropertyValue("smartPropFilename", "flag.ksmart"));
+        EXPECT_EQ(GetTexts(*chosen, {"Top"}), "none ");
+        EXPECT_TRUE(chosen->SetPropertyValue("smartPropFilename", "prop.ksmart"));
+        EXPECT_EQ(GetTexts(*chosen, {"Width", "Top"}), "7 none ") << "the user has only looked at the others";
         EXPECT_TRUE(chosen->SetPropertyValue("smartPropFilename", "sign.ksmart"));
     }
     const auto replace = [](CMapNode& prop, const char* name) {
