@@ -292,7 +292,7 @@ struct DirectConnection {
 
 class CRelayTracer {
 public:
-    explicit CRelayTracer(CMapWorld& world) : m_World(world) {
+    explicit CRelayTracer(CMapWorld& world) {
         CUtlVector<CMapEntityIONode*> nodes = world.GetAllChildrenOfType<CMapEntityIONode>();
         nodes.push_back(&world);
         for (const CMapEntityIONode* node : nodes) {
@@ -303,6 +303,8 @@ public:
             else if (plugs && plugs->m_Names.Count() > 0)
                 m_Relays.push_back(node);
         }
+        for (const CMapGameDataNode* entity : world.FindEntitiesByName("*", CMapWorld::FIND_IN_PREFABS))
+            m_Entities.emplace_back(entity->GetTargetName(), entity);
     }
 
     // Collects all that the connection does in the end. False, and nothing, when it enters no relay.
@@ -318,12 +320,17 @@ private:
         for (const CMapEntityIONode* relay : m_Relays) {
             const std::pair step(relay, relay->m_RelayPlugData->Find(in.inputName.c_str()));
             if (step.second < 0 || K_CompareNameWithWildcards(in.targetName, relay->GetTargetName()) != 0) continue;
+            const auto leadsOn = [&](const CDmeConnectionData* out) {
+                return !K_stricmp_fast(out->m_OutputName.Get().String(), in.inputName);
+            };
+            // What the map itself doesn't pass on goes to the prefab that shows it in the game.
+            if (relay->IsWorld() && std::ranges::none_of(relay->GetConnections(), leadsOn)) continue;
             entersRelay = true;
             if (std::ranges::count(m_Path, step)) continue; // relays that feed each other in a circle
             m_Path.push_back(step);
             const bool keeps = keepsName || *relay->GetTargetName() == '@';
             for (const CDmeConnectionData* out : relay->GetConnections()) {
-                if (K_stricmp_fast(out->m_OutputName.Get().String(), in.inputName) != 0) continue;
+                if (!leadsOn(out)) continue;
                 MapEntityConnection_t joined = JoinConnections(in, out->Get());
                 if (!K_stricmp_fast(joined.targetName, "!self")) joined.targetName = relay->GetTargetName();
                 FireOthers(joined, EnterRelays(joined, keeps, direct), keeps, direct);
@@ -339,9 +346,8 @@ private:
         for (const CMapEntityIONode* prefab : m_Prefabs)
             if (K_CompareNameWithWildcards(connection.targetName, prefab->GetTargetName()) == 0)
                 targets.push_back(prefab);
-        for (const CMapEntityIONode* entity :
-             m_World.FindEntitiesByName(connection.targetName.c_str(), CMapWorld::FIND_IN_PREFABS))
-            targets.push_back(entity);
+        for (const auto& [name, entity] : m_Entities)
+            if (K_CompareNameWithWildcards(connection.targetName, name) == 0) targets.push_back(entity);
         // "!activator", a class, or what the game only makes while it runs.
         if (targets.empty() && !entersRelay && !connection.targetName.IsEmpty())
             direct.push_back({connection, keepsName});
@@ -353,8 +359,8 @@ private:
             }
     }
 
-    const CMapWorld& m_World;
     std::vector<const CMapEntityIONode*> m_Relays, m_Prefabs;
+    std::vector<std::pair<const char*, const CMapEntityIONode*>> m_Entities; // with their names, in the whole map
     std::vector<std::pair<const CMapEntityIONode*, int>> m_Path; // each with the plug by which it was entered
 };
 

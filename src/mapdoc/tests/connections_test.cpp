@@ -66,6 +66,9 @@ TEST_F(ConnectionTest, RelaysCollapseIntoDirectConnections) {
     second->AddConnection({.outputName = "In", .targetName = "relay", .inputName = "In", .delay = 1}); // a circle
     second->AddConnection({.outputName = "In", .targetName = "!activator", .inputName = "Kill"});
     second->AddConnection({.outputName = "In", .targetName = "!self", .inputName = "Kill"});
+    m_Map.GetWorld()->SetTargetName("room");
+    m_Map.GetWorld()->AddRelayPlug("Out");
+    relay->AddConnection({.outputName = "OnTurnedOn", .targetName = "room", .inputName = "Out"});
     CollapseRelayConnections(*m_Map.GetWorld());
     EXPECT_THAT(Describe(*button),
                 ElementsAre("OnPressed lamp.TurnOn(5) 1.5 2",
@@ -74,6 +77,7 @@ TEST_F(ConnectionTest, RelaysCollapseIntoDirectConnections) {
                             "OnPressed @second.Kill(5) 0.5 -1",
                             "OnPressed relic.in(5) 0.5 -1"));
     EXPECT_THAT(Describe(*relay), testing::Contains("In lamp.TurnOn() 1 2"));
+    EXPECT_THAT(Describe(*relay), testing::Contains("OnTurnedOn room.Out() 0 -1")) << "out of the map, to its prefab";
 
     AddEntityNamePrefix(*m_Map.GetWorld(), "5_");
     EXPECT_STREQ(lamp->GetTargetName(), "5_lamp");
