@@ -223,7 +223,13 @@ private:
         const auto [known, isNew] = m_List.becomesSame.try_emplace({&moved, &left});
         if (!isNew) return known->second;
         const std::optional<std::string> content = moved.GetNewContent(*m_Request);
-        return known->second = content && content == left.GetNewContent(*m_Request);
+        if (!content || content != left.GetNewContent(*m_Request)) return false;
+        // What belongs to an image is replaced with it, unless it has moved already.
+        return known->second = std::ranges::all_of(left.GetDirectChildren(), [&](CCopyRename_Base* file) {
+                   if (!file->BelongsTo(left)) return true;
+                   CCopyRename_Base* other = moved.m_Handlers.FindHandler(file->GetLinkedFileName(moved.m_sFileName));
+                   return !other || other->IsContentFileMissing() || BecomesSame(*other, *file);
+               });
     }
 
     // The row has no buttons of its own, and the image above it moves.

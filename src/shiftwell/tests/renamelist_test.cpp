@@ -326,6 +326,25 @@ TEST(RenameCheck, OnlyLeftoversOfTheSameMoveAreReplaced) {
         }
     }
 
+    // The images are the same. What belongs to them may not be, or has moved already.
+    const std::pair<Files::File, bool> texts[] = {
+        {{"b.txt", "nolod 1"}, true}, {{"b.txt", ""}, false}, {{"other.txt", ""}, true}};
+    for (const auto& [text, isLeftover] : texts) {
+        Files images(
+            {{"a.kdata", "b.tga\nnew/b.tga\n"}, {"b.tga", ""}, text, {"new/b.tga", ""}, {"new/b.txt", "nolod 1"}},
+            {"a.kdata"});
+        SelectInitialMoveSet(*images.context, images.filter);
+        images.rules.bOverwrite = true;
+        images.List();
+        EXPECT_EQ(CanRun(images.list), isLeftover) << text.first << text.second;
+        if (text.second.empty()) continue;
+        g_pFullFileSystem->RemoveFile("c:/content/village/b.txt"); // the window that moved it still knows it
+        g_pAssetSystem->NotifyPathChanged("c:/content/village/b.txt");
+        images.context->FindHandler("b.txt")->m_sContentPath.clear();
+        images.List();
+        EXPECT_TRUE(CanRun(images.list));
+    }
+
     Files files({{"a.kdata", "x/b.kdata\ny/b.kdata\n"}, {"x/b.kdata", ""}, {"y/b.kdata", ""}}, {"a.kdata"});
     files.SetOp("x/b.kdata", FileOp::Copy);
     files.SetOp("y/b.kdata", FileOp::Move);
