@@ -29,9 +29,7 @@ void PhysicsBody::SetPlace(const btTransform& place) {
 }
 
 void PhysicsBody::SetMotion(PhysicsMotion motion) {
-    if (std::exchange(m_Motion, motion) == motion) return;
-    m_bChanged = true;
-    m_MovedFrom.reset(); // it was put there while nothing fell, and not dragged
+    if (std::exchange(m_Motion, motion) != motion) m_bChanged = m_bOtherMotion = true;
 }
 
 void PhysicsBody::SetTransform(const CTransform& transform) {
@@ -124,6 +122,7 @@ std::unique_ptr<btCollisionShape> PhysicsBody::JoinShapes() const {
 bool PhysicsBody::Update() {
     for (const auto& shape : m_Shapes) m_bChanged |= std::exchange(shape->m_bChanged, false);
     if (!std::exchange(m_bChanged, false)) return false;
+    m_bOtherMotion = false;
     m_MovedFrom.reset();
     constexpr float kDensity = 400, kLeastMass = 0.1f;
     const btTransform place = GetPlace();
@@ -235,6 +234,7 @@ bool PhysicsBody::GetBoundsSince(const btTransform& before, btVector3& mins, btV
 }
 
 void PhysicsBody::StopWhereDragged() {
+    if (m_bOtherMotion) return; // it was put there while nothing fell
     if (const std::optional<btTransform> way = GetWay()) StopAtObstacles(way->inverse() * m_pBody->getWorldTransform());
 }
 

@@ -92,4 +92,5 @@ private:
     PhysicsMotion m_Motion = PhysicsMotion::Static;
     Inertia m_Inertia;
     bool m_bChanged = true, m_bTouches = false;
+    bool m_bOtherMotion = false; // since the last update
 };

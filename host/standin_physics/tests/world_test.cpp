@@ -278,6 +278,7 @@ TEST_F(PhysicsWorldTest, WhatIsMovedTakesAlongWhatLiesOnItAndPushesWhatIsInItsWa
         Run(1);
         for (int i = 1; i <= 30; ++i) {
             table->SetTransform({{4.0f * float(i), 0, 0}, 1, Quaternion()});
+            if (i == 15) table->SetMotion(PhysicsMotion::Static); // somebody holds it from now on
             world->Step(1.0f / 60);
         }
         expectAt(crate, {150, 0, 40});
