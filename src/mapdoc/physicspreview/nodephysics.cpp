@@ -83,10 +83,9 @@ void CMapNodePhysics::SetFalling(bool falls) {
 }
 
 void CMapNodePhysics::ApplyFalling() {
-    const bool begins = m_bShallFall && !m_bFalls;
     m_bFalls = m_bShallFall && CanFall();
     for (const auto& object : m_Objects) object->SetFalling(m_bFalls);
-    if (begins && m_bFalls) m_Written = m_Objects[0]->GetPose();
+    if (m_bFalls) m_Written = m_Objects[0]->GetPose(); // where its node is now, also if it doesn't stay there
 }
 
 bool CMapNodePhysics::HasMoved() const {

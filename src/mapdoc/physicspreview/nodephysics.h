@@ -56,6 +56,6 @@ private:
     std::vector<std::unique_ptr<CPhysicsObject>> m_Objects; // one, or one for each model of a smart prop
     std::vector<Pin_t> m_PinSources;
     std::vector<PhysicsPin_t> m_Pins;
-    CPhysicsObject::Pose_t m_Written; // where the bodies were when the node was last put there
+    CPhysicsObject::Pose_t m_Written; // where the bodies were when the node was last there, too
     bool m_bShallFall = false, m_bFalls = false;
 };

@@ -195,8 +195,17 @@ TEST_F(SimulationTest, UserEditsMeanwhileCount) {
     }
     Run(3);
     EXPECT_NEAR(a->GetOrigin().z, -100, 0.5f);
+    for (int i = 0; i < 2; ++i) {
+        {
+            const CUndoScope undo("Press");
+            a->SetOrigin({200, 0, -112});
+        }
+        Run(1);
+        EXPECT_NEAR(a->GetOrigin().z, -100, 0.5f) << "the floor holds it";
+    }
 
-    const float heights[] = {0, 0, 90, 90, 300, 0, 50}; // the floor comes back after what fell, and so on
+    // The floor comes back after what fell, and so on.
+    const float heights[] = {-112, -100, -112, -100, 0, 0, 90, 90, 300, 0, 50};
     for (const float height : heights) {
         g_pDataModel->Undo();
         EXPECT_NEAR(a->GetOrigin().z, height, 0.5f);
