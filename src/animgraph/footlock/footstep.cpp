@@ -334,9 +334,12 @@ void CFootStepper::Advance(const CFootMotionState& animated) {
 // --- The update -----------------------------------------------------------------------------------------
 
 // Blends go back and forth between the end of one stride and the beginning of the next. A foot that stands there hasn't
-// stepped.
+// stepped, unless the update was long enough for a whole step.
 CFootMotionState CFootStepper::StayInStride(CFootMotionState animated) const {
-    constexpr float kStands = 0.02f;
+    constexpr float kStands = 0.02f, kShortestStep = 0.25f; // of a stride
+    // The context's own difference ends at 0.2 seconds.
+    const float strides = (m_Context.GetTime() - m_Context.GetPreviousTime()) * animated.m_flStrideRate;
+    if (strides >= kShortestStep) return animated;
     const bool beginsStride = m_Foot.m_bPlanted && !m_Foot.m_bHold && m_Foot.m_step.m_flProgression <= kStands;
     float& progress = animated.m_trajectory.m_flProgression;
     if (beginsStride && progress >= 1 - kStands) progress = 0;

@@ -168,6 +168,13 @@ TEST_F(Characters, FeetAreWhereTheAnimationHasThem) {
                 EXPECT_NEAR(pair.shown.GetFoot(foot).GetYaw(), pair.plain.GetFoot(foot).GetYaw(), 1);
         }
         EXPECT_LT(slides, 10);
+
+        pair.Play("idle", 0.5f);
+        for (int i = 0; i < 3; ++i) { // updates that are long enough for a step
+            pair.Play("walk", 1);
+            for (Character* character : {&pair.shown, &pair.plain}) character->Update(0.5f);
+            EXPECT_LT(pair.GetFarthestFoot(), 0.5f) << i;
+        }
     }
 }
 
