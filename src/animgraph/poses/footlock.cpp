@@ -110,7 +110,8 @@ void CFootLockPoseOperation::Work::DropHips() {
             -std::abs(lowest), std::max(settings.m_flMaxFootHeight, ankle.z - hips), ankles[i].position.z - hips};
     };
 
-    float down = FLT_MAX, up = -FLT_MAX, tooHigh[kMaxFeet] = {};
+    const Quaternion toModel = InverseRotation(world.orientation);
+    float down = FLT_MAX, downAhead = 0, up = -FLT_MAX, tooHigh[kMaxFeet] = {};
     for (int i = 0; i < footCount; ++i) {
         const float weight = GetWeight(i);
         if (weight == 0) continue;
@@ -122,15 +123,21 @@ void CFootLockPoseOperation::Work::DropHips() {
         const float farthest = std::max(ground, 0.0f) + 0.25f * foot.m_flMaxIKLength;
         const float toLowest = std::max(range.ankle - range.lowest, -farthest);
         down = std::min(down, toLowest < 0 ? toLowest * weight : toLowest);
+        const Vector toAnkle = ankles[i].position - GetBonePosition(foot.m_nIKAnchorBoneIndex),
+                     toToe = QuaternionRotate(toModel, VectorNormalized(feet[i].m_footBase.m_vHeelToToe));
+        const float ahead = (toAnkle.x * toToe.x + toAnkle.y * toToe.y) / foot.m_flMaxIKLength;
+        downAhead = std::min(downAhead, toLowest * weight * std::clamp(2 * ahead, 0.0f, 1.0f));
         tooHigh[i] = range.ankle - range.highest;
         up = std::max(up, tooHigh[i] * weight);
     }
     if (down == FLT_MAX) down = 0;
     float offset = up > 0 ? std::min(down, up) : 0;
-    if (down < 0) { // the highest foot holds them back, but not so far that the lowest one hangs in the air
+    // The highest foot holds them back, but not so far that the lowest one hangs in the air. The farther a foot is
+    // ahead of its hip, the further they go for it: else the lock of one that lands there breaks, as on the way down.
+    if (down < 0) {
         float back = 0;
         for (int i = 0; i < footCount; ++i) back = std::max(back, (std::min(tooHigh[i], 0.0f) - down) * GetWeight(i));
-        offset = down + 0.75f * back;
+        offset = std::min(down + 0.75f * back, downAhead);
     }
     data.m_flHipOffset = data.m_bFirstUpdate ? offset
                                              : settings.m_hipDampingSettings.GetDampedValue(

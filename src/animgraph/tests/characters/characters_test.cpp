@@ -235,8 +235,15 @@ TEST_F(Characters, FeetLandWhereAClipLeadsUpOrDown) {
     }
 }
 
-TEST_F(Characters, WhoRunsUphillDoesntLeap) {
-    const auto man = LoadMan(GetManClips());
+TEST_F(Characters, WhoRunsUphillOrCrouchesOnAnEdgeDoesntLeap) {
+    std::vector<ManClip> clips = GetManClips();
+    clips.push_back({"crouch", 31, true, [](float cycle) {
+                         ManMoment crouched = Stand();
+                         crouched.hips = 22;
+                         for (ManFoot& foot : crouched.feet) foot.ball.x += std::sin(cycle * 6.2831853f);
+                         return crouched;
+                     }});
+    const auto man = LoadMan(clips);
     ASSERT_TRUE(man);
     for (const bool isSlope : {false, true}) {
         SCOPED_TRACE(isSlope);
@@ -257,9 +264,20 @@ TEST_F(Characters, WhoRunsUphillDoesntLeap) {
             if (isSlope || clip[0] != 'c') pair.Play(clip, 2, look);
         EXPECT_LT(farthest, isSlope ? 4 : 6);
     }
+
+    Pair pair(*man, kTracing); // the lower foot is right under its hip
+    pair.ground.height = [](const Vector& place) { return place.y > 1 ? -24.0f : 0.0f; };
+    pair.Play("crouch", 1);
+    float before = pair.GetHipDrop(), farthest = 0;
+    pair.Play("crouch", 2, [&] {
+        const float drop = pair.GetHipDrop();
+        farthest = std::max(farthest, std::abs(drop - std::exchange(before, drop)));
+    });
+    EXPECT_LT(farthest, 0.5f);
+    EXPECT_GT(pair.shown.GetFoot(1).ball.z, -3) << "the edge carries it";
 }
 
-TEST_F(Characters, WhoSprintsUphillHasHisFeetOnTheGround) {
+TEST_F(Characters, WhoSprintsUphillAndDownhillHasHisFeetOnTheGround) {
     const std::string motion =
         R"({ _class = "ExtractMotion" root_bone_name = "root" motion_type = "Uniform" extract_tz = true })";
     const auto sprint = [](float cycle) { // a foot stands for a third of the time, and is stretched then
@@ -289,6 +307,21 @@ TEST_F(Characters, WhoSprintsUphillHasHisFeetOnTheGround) {
         });
         EXPECT_LT(deepest, isSlope ? 3 : 16) << isSlope; // from one step to the next, feet go straight
     }
+
+    Pair pair(*man, kTracing); // downhill, the hips go down with the foot that lands
+    pair.floor = pair.ground.height = [](const Vector& place) { return place.x * -0.466f; };
+    pair.Play("sprint", 1);
+    Vector animatedBefore[2];
+    float farthest = 0;
+    pair.Play("sprint", 2, [&] {
+        for (int foot = 0; foot < 2; ++foot) {
+            const Vector ball = pair.shown.GetFoot(foot).ball, animated = pair.plain.GetFoot(foot).ball;
+            const Vector way = animated - std::exchange(animatedBefore[foot], animated);
+            if (std::hypot(way.x, way.y) < 0.02f)
+                farthest = std::max(farthest, std::abs(ball.z - pair.ground.height(ball)));
+        }
+    });
+    EXPECT_LT(farthest, 2);
 }
 
 TEST_F(Characters, FeetStayWithWhoWalksOnALift) {
