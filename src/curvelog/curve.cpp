@@ -47,6 +47,11 @@ template <class T> T InterpolateCurveSegment(const CurvePoint<T> (&points)[4], f
     const CurveInterpolation_t arriving = GetArrivingInterpolation(points[2].curveType);
     if (leaving == CurveInterpolation_t::Hold) return points[1].value;
     if (arriving == CurveInterpolation_t::Hold) return points[2].value;
+    // Exactly, so that a rest needs few keys. Of floats, one type gives the slope and not the value.
+    const auto isStill = [&](const CurvePoint<T>& point) { return IsSameValue(point.value, points[1].value); };
+    constexpr auto kSlope = CurveInterpolation_t::CatmullRomTangent;
+    const bool hasSlope = std::is_same_v<T, float> && (leaving == kSlope || arriving == kSlope);
+    if (!hasSlope && std::ranges::all_of(points, isStill)) return points[1].value;
     const T value = Interpolate(leaving, points, fraction);
     return leaving == arriving ? value : BlendValues(value, Interpolate(arriving, points, fraction), fraction);
 }
@@ -159,10 +164,11 @@ template <class T> T LogCurve<T>::GetValue(DmeTime_t time, int* hint) const {
 
 template <class T> T LogCurve<T>::GetValueSkippingKey(int key, DmeTime_t time) const {
     const auto skip = [&](int other) { return other < key ? other : other + 1; };
-    const int before = time == times[key] ? key - 1 : std::clamp(FindKeyAtOrBefore(times, time, key - 1), 0, key - 1);
+    const int found = time == times[key] ? key - 1 : FindKeyAtOrBefore(times, time, key - 1);
+    const int before = std::max(found < key ? found : found - 1, 0);
     if constexpr (kIsCurved<T>)
-        if (info) return FollowCurve(time, {before - 1, before, skip(before + 1), skip(before + 2)});
-    return BlendKeys(time, before, skip(before + 1));
+        if (info) return FollowCurve(time, {skip(before - 1), skip(before), skip(before + 1), skip(before + 2)});
+    return BlendKeys(time, skip(before), skip(before + 1));
 }
 
 template <class T> bool LogCurve<T>::IsRedundant(int key, float tolerance) const {

@@ -32,7 +32,7 @@ template <class T> struct LogCurve {
     T GetKeyValue(int key) const;
     CUtlVector<T> GetKeyValues() const; // of all keys: compressed ones can only be read from the beginning
     T GetValue(DmeTime_t time, int* hint = nullptr) const; // the hint moves to the key that was found
-    // If there were only the other keys. The time lies between the key's neighbours, or before the one before it.
+    // If there were only the other keys. The time lies before the last one.
     T GetValueSkippingKey(int key, DmeTime_t time) const;
     // Whether its neighbours reproduce a key within the tolerance. Where curve types change, they don't.
     bool IsRedundant(int key, float tolerance) const;

@@ -25,6 +25,12 @@ template <class T> static void AddLastKey(const LogCurve<T>& curve, CurveSamples
     if (samples.empty() || samples.back() != before) samples = {before};
     const T value = curve.GetKeyValue(last);
     ThinOutStillSamples(samples, value, !curve.info);
+    // The keys of a rest may be far apart, and the curve may not swing out between them. Where samples come regularly,
+    // they are enough.
+    const int gap = (curve.times[last] - before.first).m_nTicks;
+    const bool isRest = curve.IsCurved() && IsSameValue(value, before.second);
+    if (isRest && (samples.size() < 2 || gap / 4 > (before.first - samples.end()[-2].first).m_nTicks))
+        for (const int third : {1, 2}) samples.push_back({before.first + DmeTime_t{gap / 3 * third}, value});
     samples.push_back({curve.times[last], value});
 }
 
@@ -38,13 +44,14 @@ template <class T> int FindRedundantKey(const LogCurve<T>& curve, float toleranc
     AddLastKey(curve, samples);
 
     // With curve types, the way to a key depends on the key after it, and the way from it on the one before it. So the
-    // last two keys stay, and the way to the one before `key` counts, too.
+    // last two keys stay, and two ways on each side of `key` count.
     const int key = curve.info ? last - 2 : last - 1;
     if (key < 1) return -1;
-    const DmeTime_t begin = curve.times[std::max(0, curve.info ? key - 2 : key - 1)], end = curve.times[key + 1];
+    const DmeTime_t begin = curve.times[std::max(0, curve.info ? key - 2 : key - 1)], end = curve.times[last];
     std::erase_if(samples, [&](const auto& sample) { return sample.first < begin; });
     const auto isReproduced = [&](const auto& sample) {
-        return sample.first >= end || AreWithin(sample.second, curve.GetValueSkippingKey(key, sample.first), tolerance);
+        const bool isKey = sample.first == curve.times[key + 1] || sample.first >= end; // that stays
+        return isKey || AreWithin(sample.second, curve.GetValueSkippingKey(key, sample.first), tolerance);
     };
     const bool isRedundant = samples.size() < kMostSamples && curve.IsRedundant(key, tolerance) &&
                              std::ranges::all_of(samples, isReproduced);

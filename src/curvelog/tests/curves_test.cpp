@@ -140,6 +140,8 @@ TEST_F(LogTest, ConstantValuesStayConstant) {
         for (int time = 10; time <= 30000; time += 333) EXPECT_NEAR(log->GetValue({time}), 0.5f, 1e-4f) << time;
         for (int time = 30001; time <= 41000; time += 333) EXPECT_NEAR(log->GetValue({time}), 8, 1e-4f) << time;
     }
+    info->m_nDefaultCurveType = MakeCurveType(CatmullRomTangent, CatmullRomTangent);
+    EXPECT_NEAR(log->GetValue({15000}), 0, 1e-4f) << "its slope";
 }
 
 // Clips have times below 0, before their start.

@@ -333,26 +333,35 @@ TEST_F(LogTest, SlowMovementsAreKeptWithFewKeys) {
 // Also along curves, which would swing out between fewer keys.
 TEST_F(LogTest, WhatRestsStaysWhereItIs) {
     const CDisableUndo disableUndo;
-    const std::function<void(CDmeLog&)> reductions[] = {
-        [](CDmeLog&) {},
-        [](CDmeLog& log) { log.RemoveRedundantKeys(true); },
-        [](CDmeLog& log) { log.RemoveRedundantKeys(false); },
-        [](CDmeLog& log) { log.AddNewLayer(), log.FlattenLayers(0); },
-        [](CDmeLog& log) { log.AddNewLayer(), log.FlattenLayers(0.1f); },
+    const struct {
+        float tolerance;
+        std::function<void(CDmeLog&)> reduce;
+    } cases[] = {
+        {0, [](CDmeLog&) {}},
+        {0, [](CDmeLog& log) { log.RemoveRedundantKeys(true); }},
+        {0, [](CDmeLog& log) { log.RemoveRedundantKeys(false); }},
+        {0, [](CDmeLog& log) { log.AddNewLayer(), log.FlattenLayers(0); }},
+        {0.1f, [](CDmeLog& log) { log.AddNewLayer(), log.FlattenLayers(0.1f); }},
+        {0.01f, [](CDmeLog& log) { log.RemoveRedundantKeys(false, 0.01f); }},
     };
-    const auto valueAt = [](int sample) { return sample < 300 ? 0.5f : sample < 600 ? 0.8f : 0.2f; };
-    for (const auto& reduce : reductions)
-        for (const bool isRecorded : {true, false}) {
-            auto* log = MakeLog<float>({{}});
-            log->GetOrCreateCurveInfo();
-            for (int i = 0; i < 900; ++i) log->GetTopLayer()->AppendKey({1000 + 167 * i}, valueAt(i), 0, isRecorded);
-            reduce(*log);
-            const std::ptrdiff_t way = &reduce - reductions;
-            if (isRecorded || way > 0) EXPECT_LT(log->GetTopLayer()->GetKeyCount(), 30) << way;
-            const float tolerance = way == 4 ? 0.1f : 0;
-            for (int i = 0; i < 900; ++i)
-                ASSERT_NEAR(log->GetValue({1000 + 167 * i}), valueAt(i), tolerance) << way << isRecorded << " " << i;
-        }
+    const auto valueAt = [](int sample) {
+        return sample < 600 ? 0.3f + float(std::clamp(sample - 300, 0, 8)) / 16 : 0.2f;
+    };
+    const int types[] = {0, MakeCurveType(CurveInterpolation_t::CatmullRom, CurveInterpolation_t::Linear)};
+    for (const auto& c : cases)
+        for (const int type : types)
+            for (const bool isRecorded : {true, false}) {
+                auto* log = MakeLog<float>({{}});
+                log->GetOrCreateCurveInfo();
+                auto* layer = log->GetTopLayer();
+                for (int i = 0; i < 900; ++i) layer->AppendKey({1000 + 167 * i}, valueAt(i), type, isRecorded);
+                c.reduce(*log);
+                const std::ptrdiff_t way = &c - cases;
+                if (isRecorded || way > 0) EXPECT_LT(log->GetTopLayer()->GetKeyCount(), 30) << way << " " << type;
+                for (int i = 0; i < 900; ++i)
+                    ASSERT_NEAR(log->GetValue({1000 + 167 * i}), valueAt(i), c.tolerance + 1e-6f)
+                        << way << isRecorded << " " << i;
+            }
 }
 
 TEST_F(LogTest, CompressedLayersKeepTheirValues) {
