@@ -13,9 +13,9 @@
 #   WITH file…          these too, named as in an include: "polygonmesh/tests/testmesh.cpp"
 #   QT                  it uses Qt's widgets; the meta-object compiler runs on its headers
 #
-# A module may need one in a folder that comes later, and two modules may need each other. Modules are object
-# libraries, since a linker drops objects that nothing names from an archive. Objects do not pass through one
-# another, so shiftwell_link() gives each program all modules that it needs directly.
+# A module may need one in a folder that comes later. Modules are object libraries, since a linker drops objects that
+# nothing names from an archive. Objects do not pass through one another, so shiftwell_link() gives each program all
+# modules that it needs directly.
 
 function(shiftwell_module name)
     shiftwell_add(module ${name} ${ARGN})

@@ -6,7 +6,7 @@
 //
 //   CONTENTROOT  GAMEROOT    the folders that hold the mods' sources and compiled files
 //   CONTENT      GAME        the mods' own folders below them, the active mod first
-//   MOD                      the active mod's folder below GAMEROOT; a name may also begin with "{mod}"
+//   MOD                      the active mod's folder below GAMEROOT. "{mod}dev/a.data" is dev/a.data there, with any id
 //   SHADER_SOURCE_ROOT       the folder that holds the mods' shader sources
 //   SHADER_SOURCE            the mods' own folders below it
 //
