@@ -117,8 +117,7 @@ void RemoveWhatIsLeft(const PutNode_t& put) {
     if (put.isInside || !map || !node || !node->GetMapDoc() || !parent ||
         node->GetOwningWorld() != parent->GetOwningWorld())
         return;
-    if (GetPath(*parent->GetOwningWorld()) == GetPath(*map->m_World)) // its old parent has come there, too
-        return TellEdit(*parent->GetRootElement());
+    if (GetPath(*parent->GetOwningWorld()) == GetPath(*map->m_World)) return; // its old parent has come there, too
     CMapNode* left = map->m_World->FindNodeByReferenceID(put.id);
     if (!left) return;
     left->GetParent()->RemoveChild(left);
